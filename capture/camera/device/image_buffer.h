@@ -1,0 +1,31 @@
+#pragma once
+
+#include <opencv2/core.hpp>
+#include <sys/time.h>
+
+// The bytes of one raw camera frame. Grows when it must and never shrinks, so that a steady stream
+// of frames is copied without allocating.
+class ImageBuffer
+{
+public:
+    enum Format { FORMAT_NONE = -1, FORMAT_MJPEG = 100, FORMAT_YUYV = 101, FORMAT_BGR = 102 };
+
+    ImageBuffer() = default;
+    ImageBuffer(const ImageBuffer &other);
+    ImageBuffer &operator=(const ImageBuffer &other);
+    ~ImageBuffer();
+
+    bool AllocateBuffer(int neededLength);
+    bool SaveData(const unsigned char *source, int sourceLength);
+
+    unsigned char *data = nullptr;
+    int capacity = 0;
+    int length = 0;
+    int format = FORMAT_NONE;
+    int width = 0;
+    int height = 0;
+    timeval timestamp = {0, 0}; // when the frame was taken from the camera
+};
+
+// The frame as blue, green and red; empty when the buffer holds less than its size promises.
+cv::Mat YUYV2Mat(const ImageBuffer &frame);

@@ -1,0 +1,85 @@
+# A room is a folder whose sources make one static library. Tests live in tests/ folders and
+# benchmarks in bench/ folders anywhere below it, small programs in tools/.
+
+include(GoogleTest)
+
+# room_sources(<variable> <folder name or empty>): the room's own sources when the folder name is
+# empty, else those in folders of that name.
+function(room_sources variable kind)
+    file(GLOB_RECURSE files CONFIGURE_DEPENDS
+        RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *.cpp *.h)
+    if(kind)
+        list(FILTER files INCLUDE REGEX "(^|/)${kind}/")
+    else()
+        list(FILTER files EXCLUDE REGEX "(^|/)(tests|bench|tools)/")
+    endif()
+    set(${variable} ${files} PARENT_SCOPE)
+endfunction()
+
+# room(<target> [QT] [LINK <libraries>...] [EXCLUDE <files>...])
+function(room target)
+    cmake_parse_arguments(ROOM "QT" "" "LINK;EXCLUDE" ${ARGN})
+    room_sources(sources "")
+    if(ROOM_EXCLUDE)
+        list(REMOVE_ITEM sources ${ROOM_EXCLUDE})
+    endif()
+    if(NOT sources MATCHES "\\.cpp")
+        add_library(${target} INTERFACE) # an empty room, until somebody moves in
+        target_include_directories(${target} INTERFACE ${CMAKE_SOURCE_DIR})
+        target_link_libraries(${target} INTERFACE ${ROOM_LINK})
+        return()
+    endif()
+    add_library(${target} STATIC ${sources})
+    target_include_directories(${target} PUBLIC ${CMAKE_SOURCE_DIR})
+    target_link_libraries(${target} PUBLIC ${ROOM_LINK})
+    if(ROOM_QT)
+        set_target_properties(${target} PROPERTIES AUTOMOC ON)
+        target_precompile_headers(${target} PRIVATE
+            <QtWidgets/QtWidgets> <opencv2/core.hpp> <opencv2/imgproc.hpp>)
+    endif()
+endfunction()
+
+# room_tests(<target> [QT] [SIMULATED] [WINDOW] [LINK <libraries>...])
+# One program <target>_tests of all tests/ folders below here. QT gives it an application object,
+# SIMULATED lets it declare simulated devices, WINDOW marks tests that need a real display.
+function(room_tests target)
+    cmake_parse_arguments(TESTS "QT;SIMULATED;WINDOW" "" "LINK" ${ARGN})
+    room_sources(sources tests)
+    if(NOT BUILD_TESTING OR NOT sources)
+        return()
+    endif()
+    set(program ${target}_tests)
+    add_executable(${program} ${sources})
+    target_link_libraries(${program} PRIVATE ${target} ${TESTS_LINK} GTest::gmock)
+    set(environment "")
+    if(TESTS_QT)
+        target_sources(${program} PRIVATE ${CMAKE_SOURCE_DIR}/testkit/qt_test_main.cpp)
+        target_link_libraries(${program} PRIVATE Qt5::Test Qt5::Widgets)
+        set_target_properties(${program} PROPERTIES AUTOMOC ON)
+        if(NOT TESTS_WINDOW)
+            list(APPEND environment QT_QPA_PLATFORM=offscreen)
+        endif()
+    else()
+        target_link_libraries(${program} PRIVATE GTest::gmock_main)
+    endif()
+    if(TESTS_SIMULATED)
+        list(APPEND environment LD_PRELOAD=libumockdev-preload.so.0
+            ASAN_OPTIONS=verify_asan_link_order=0)
+    endif()
+    set(properties TIMEOUT 300 ENVIRONMENT "${environment}")
+    if(TESTS_WINDOW)
+        list(APPEND properties LABELS window)
+    endif()
+    gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
+        TEST_PREFIX ${target}. PROPERTIES ${properties})
+endfunction()
+
+# room_bench(<target> [LINK <libraries>...]): one program <target>_bench of all bench/ folders.
+function(room_bench target)
+    cmake_parse_arguments(BENCH "" "" "LINK" ${ARGN})
+    room_sources(sources bench)
+    if(sources)
+        add_executable(${target}_bench ${sources})
+        target_link_libraries(${target}_bench PRIVATE ${target} ${BENCH_LINK} benchmark::benchmark_main)
+    endif()
+endfunction()

@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+
+// Writes a file so that its name never stands for half of it: the content goes to a hidden name in
+// the same folder and takes the real name only when everything, the close included, succeeded.
+// Until then, and after any failure, an older file of that name is untouched.
+//
+//     SafeFile file(path);
+//     if (file.Write(data, size) && file.Commit(SafeFile::Existing::Replace)) ...
+//
+// Writers that want a path of their own (TIFF, PDF, zip, ...) write to TemporaryPath(), which ends
+// with the same suffix, close it, and then Commit.
+class SafeFile
+{
+public:
+    enum class Existing {
+        Replace, // take the place of an older file, keeping its access mode
+        Keep,    // fail when the name is taken, also when it was taken a moment ago
+    };
+
+    explicit SafeFile(const std::string &path);
+    ~SafeFile(); // without a successful Commit nothing is left behind
+    SafeFile(const SafeFile &) = delete;
+    SafeFile &operator=(const SafeFile &) = delete;
+
+    const std::string &TemporaryPath() const { return m_temporary; }
+    bool Write(const void *data, size_t size);
+    bool Commit(Existing existing);
+
+private:
+    bool Open();
+    bool Close();
+    bool TakeName(Existing existing);
+
+    std::string m_target;
+    std::string m_temporary;
+    int m_descriptor = -1;
+    bool m_failed = false;
+};
+
+// Both return false and leave the folder as it was when the data could not be written whole.
+bool ReplaceFile(const std::string &path, const void *data, size_t size);
+bool CreateNewFile(const std::string &path, const void *data, size_t size);
+
+// Writes all of it, over short writes and interruptions.
+bool WriteAll(int descriptor, const void *data, size_t size);
