@@ -15,7 +15,8 @@
 class SafeFile
 {
 public:
-    enum class Existing {
+    enum class Existing
+    {
         Replace, // take the place of an older file, keeping its access mode
         Keep,    // fail when the name is taken, also when it was taken a moment ago
     };
@@ -43,6 +44,9 @@ private:
 // Both return false and leave the folder as it was when the data could not be written whole.
 bool ReplaceFile(const std::string &path, const void *data, size_t size);
 bool CreateNewFile(const std::string &path, const void *data, size_t size);
+
+// Adds to the end of an existing file; after a failure the file is as it was.
+bool AppendToFile(const std::string &path, const void *data, size_t size);
 
 // Writes all of it, over short writes and interruptions.
 bool WriteAll(int descriptor, const void *data, size_t size);
