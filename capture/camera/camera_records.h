@@ -12,12 +12,16 @@ struct tagResolution
     bool m_bLegal = true; // may be asked of the camera; false for sizes that are only scaled to
 };
 
-enum VideoType { VIDEO_TYPE_YUYV = 0, VIDEO_TYPE_MJPG = 1 };
+enum VideoType
+{
+    VIDEO_TYPE_YUYV = 0,
+    VIDEO_TYPE_MJPG = 1
+};
 
 // One camera. The default record is also what a device slot without a camera holds.
 struct tagVideoDeviceInfo
 {
-    int m_iType = -1; // device type; -1 not settled
+    int m_iType = -1;               // device type; -1 not settled
     std::string m_strVid, m_strPid; // four hexadecimal digits each, in either case
     std::string m_strName;
     std::string m_strPath; // such as "/dev/video0"

@@ -8,7 +8,13 @@
 class ImageBuffer
 {
 public:
-    enum Format { FORMAT_NONE = -1, FORMAT_MJPEG = 100, FORMAT_YUYV = 101, FORMAT_BGR = 102 };
+    enum Format
+    {
+        FORMAT_NONE = -1,
+        FORMAT_MJPEG = 100,
+        FORMAT_YUYV = 101,
+        FORMAT_BGR = 102
+    };
 
     ImageBuffer() = default;
     ImageBuffer(const ImageBuffer &other);
