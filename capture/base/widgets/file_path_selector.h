@@ -1,0 +1,36 @@
+#pragma once
+
+#include <QString>
+#include <QWidget>
+
+class QLineEdit;
+class QToolButton;
+
+// A folder path with a button that lets the user choose another.
+class ZFilePathSelector : public QWidget
+{
+    Q_OBJECT
+
+public:
+    explicit ZFilePathSelector(QWidget *parent = nullptr);
+    ~ZFilePathSelector() override;
+
+    // Shows the path; with `make` the folder is created too.
+    void SetText(QString path, bool make);
+    // As SetText, and creates the folder.
+    void setText(QString path);
+    QString text();
+    QString GetText();
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
+private slots:
+    void onclick_browse();
+
+private:
+    void SetupUI();
+
+    QLineEdit *m_pLineEdit = nullptr;
+    QToolButton *m_pButton = nullptr;
+};
