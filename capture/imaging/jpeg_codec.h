@@ -1,0 +1,30 @@
+#pragma once
+
+#include "capture/imaging/file_io.h"
+
+#include <opencv2/core.hpp>
+
+#include <string>
+
+// JPEG files with a resolution in dots per inch, and JPEG in memory. Make one on the stack for each
+// call; several threads may, each with its own.
+class CSaveImageAsJPG : public CFileIO
+{
+public:
+    // Gray or colour pictures. False when the picture has other channels or the file could not be
+    // written whole; an older file is then untouched.
+    bool SaveImage(const char *path, const cv::Mat &image, int xDpi, int yDpi, int quality);
+    // Set *buffer to null and *size to 0 before; release *buffer with free() afterwards.
+    bool SaveImage(unsigned char **buffer, unsigned long *size, const cv::Mat &image, int xDpi,
+                   int yDpi, int quality);
+
+    // One channel for a gray JPEG, three (blue, green, red) for a colour one; empty on any failure.
+    // Reads camera frames without their own Huffman tables too.
+    cv::Mat DecodeImage(const unsigned char *data, unsigned long length);
+
+    std::string GetFileName() const { return m_fileName; } // the last file written whole
+    bool SaveJ2KImage(const char *path, const cv::Mat &image, int, int, int); // not provided: false
+
+private:
+    std::string m_fileName;
+};
