@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QList>
+#include <QMutex>
+#include <QObject>
+#include <QThread>
+#include <atomic>
+#include <opencv2/core.hpp>
+
+class CVideoThread;
+
+// Finds, on the live picture, the page that an automatic cut would take. Lives on a thread of its
+// own; the preview frame owns it and switches it on while the cut type asks for it.
+class CCaltAutoCutRectThread : public QObject
+{
+    Q_OBJECT
+
+public:
+    CCaltAutoCutRectThread();
+    ~CCaltAutoCutRectThread() override;
+
+    void Watch(CVideoThread *pVideoThread); // before its first frame
+    void SetEnabled(bool bEnable) { m_bEnabled = bEnable; }
+    void GetAutoCutList(QList<cv::RotatedRect> &list); // from any thread
+
+public slots:
+    void detectCutRect();
+
+signals:
+    void SendAutoCutRectChangedMsg(); // after each search, also when nothing was found
+
+private:
+    QThread m_thread;
+    CVideoThread *m_pVideoThread = nullptr;
+    std::atomic<bool> m_bEnabled{false};
+    QMutex m_lock;
+    QList<cv::RotatedRect> m_rects;
+};

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "capture/camera/camera_records.h"
+#include "capture/camera/device/image_buffer.h"
+
+#include <QImage>
+#include <QList>
+#include <QMutex>
+#include <QPixmap>
+#include <QSharedPointer>
+#include <QThread>
+#include <atomic>
+#include <opencv2/core.hpp>
+
+class CVideoManagerBase;
+
+// What the preview shows: 0 pictures, else why there are none.
+enum PreviewStatus
+{
+    PREVIEW_OPEN = 0,
+    PREVIEW_NOT_FOUND = 200,
+    PREVIEW_OPEN_ERROR = 201,
+};
+
+// The one working thread of the live preview: opens a camera slot, decodes each new frame once and
+// keeps the newest one for everybody. While there are no frames it shows a status picture instead.
+//
+// The preview frame owns it and calls it from the interface's thread; GetBuffer may be called from
+// anywhere. Each Start is a run of its own: what a run reports after the next one has started is
+// dropped.
+class CVideoThread : public QThread
+{
+    Q_OBJECT
+
+public:
+    explicit CVideoThread(int iDeviceIdx);
+    ~CVideoThread() override;
+
+    void Start();
+    void Stop(); // returns when the camera is closed
+    void CloseAllDevice();
+    int GetDeviceStatus() const { return m_iStatus; } // PreviewStatus
+    void ResetVideo(int iDeviceIdx);                  // the slot of the next Start
+
+    // The newest frame, blue, green and red; empty before the first. Its pixels are shared and must
+    // not be written.
+    cv::Mat GetBuffer();
+    // The newest frame or status picture; false before the first.
+    bool GetPixmap(QPixmap &pixmap);
+
+    // Looks for cameras again; false when there is none.
+    bool CheckDevice();
+    // Reads the sizes that each slot offers, from what is known of the cameras already.
+    bool GetResolutions();
+    bool GetResolution(int iDeviceIdx, int iResIdx, int &iWidth, int &iHeight);
+    void SetResolution(int iDeviceIdx, int iWidth, int iHeight);
+    bool HasSameResolution(int iWidth, int iHeight, QList<tagResolution> &list);
+    void InsertToResolutionList(tagResolution resolution, QList<tagResolution> &list,
+                                bool bDescending);
+    int GetDeviceCount();
+    void ConfigCameraFilter(int iDeviceIdx);
+
+signals:
+    void newPixmap(); // from the frame thread, as is newFrame
+    void newFrame();
+    // On the interface's thread.
+    void sg_threadFinished(int iStatusCode);
+    void sg_deviceOpened(int iDeviceIdx, int iDeviceType);
+
+protected:
+    void run() override;
+
+private:
+    class Watchdog;
+
+    bool Open();
+    void Pump();
+    bool ReadFrame(ImageBuffer &buffer);
+    void Publish(cv::Mat frame);
+    void ShowStatus(const QString &picture);
+    void Fail(int status, const QString &picture);
+    void Announce(std::function<void()> report);
+
+    std::atomic<bool> m_bRunning{true};
+    QSharedPointer<CVideoManagerBase> m_pVideoManager;
+    std::atomic<int> m_iDeviceIdx;
+    std::atomic<int> m_iStatus{PREVIEW_NOT_FOUND};
+    std::atomic<int> m_iRun{0};
+
+    QMutex m_lockFrame; // guards the two below
+    cv::Mat m_frame;
+    QImage m_picture;
+
+    QList<tagResolution> m_resolutions[5]; // interface's thread only
+    int m_iSlotStatus[5];
+};
