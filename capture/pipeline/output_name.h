@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QJsonObject>
+#include <QString>
+#include <QStringList>
+
+// A path that no file has and no other worker gets, for as long as this object lives. Save to it
+// and let go.
+class OutputName
+{
+public:
+    OutputName() = default;
+    OutputName(OutputName &&other) noexcept;
+    OutputName &operator=(OutputName &&other) noexcept;
+    ~OutputName();
+
+    const QString &Path() const { return m_path; } // empty when there is none
+
+private:
+    friend OutputName ClaimOutputPath(const QJsonObject &, const QStringList &);
+    friend OutputName ClaimNumberedPath(const QString &, const QString &, const QString &);
+    explicit OutputName(const QString &path) : m_path(path) {}
+
+    QString m_path;
+};
+
+// The next free path after the capture rule, or one named by the first barcode text that makes a
+// file name. No path is longer than the file system allows.
+OutputName ClaimOutputPath(const QJsonObject &rules, const QStringList &barcodes = {});
+
+// folder/stem.suffix, or else folder/stem-001.suffix and so on.
+OutputName ClaimNumberedPath(const QString &folder, const QString &stem, const QString &suffix);
+
+// The file name up to its last dot.
+QString FileStem(const QString &path);

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <QImage>
+#include <QString>
+#include <opencv2/core.hpp>
+
+// Pictures between OpenCV and Qt. Matrices hold 8-bit samples: gray; blue, green, red; or blue,
+// green, red, alpha.
+
+enum class Conversion
+{
+    Done,
+    Unsupported
+};
+
+// A gray or four-channel matrix gives a picture that looks into its pixels: it must not outlive
+// them. A colour one is copied.
+Conversion MatToImage(const cv::Mat &matrix, QImage &picture);
+// Always a copy. Gray pictures without a colour table are not supported.
+Conversion ImageToMat(const QImage &picture, cv::Mat &matrix);
+
+// A copy with three channels, from a picture of any kind; empty for a null picture. What is
+// transparent becomes white.
+cv::Mat ImageToColorMat(const QImage &picture);
+
+// The picture as it is meant to be seen: cameras and telephones save it turned and say so in the
+// file. Null when it can't be read.
+QImage LoadUprightImage(const QString &path);
+// Such a file can't be put into a document as it is.
+bool IsStoredTurned(const QString &path);
