@@ -20,6 +20,11 @@ cv::Mat ToGrayBlueHeavy(const cv::Mat &picture);
 
 // The darkest channel of each pixel: colours count as ink, only paper is bright.
 cv::Mat DarkestChannel(const cv::Mat &picture);
+// The brightest one: the value of the HSV colour model.
+cv::Mat BrightestChannel(const cv::Mat &picture);
+
+// Bilinear, and never to nothing.
+cv::Mat Shrink(const cv::Mat &picture, double scale);
 
 // How bright the paper is around each pixel: shrunk, smoothed, lowered by an offset, raised to a
 // floor and enlarged again.
@@ -37,8 +42,12 @@ struct BackgroundSettings
     int offset;
     int floor;
 };
+// Only the steps on a picture that is small already.
+cv::Mat SmoothBackground(const cv::Mat &small, const BackgroundSettings &settings);
 cv::Mat EstimateBackground(const cv::Mat &gray, const BackgroundSettings &settings);
 
+// Adds the absolute horizontal and vertical slopes of a gray picture to a CV_32F one.
+void AddGradientEnergy(const cv::Mat &gray, int kernelSize, cv::Mat &energy);
 // Strong edges are those above mean + factor * sqrt(standard deviation).
 double EdgeThreshold(const cv::Mat &energy, double factor);
 
