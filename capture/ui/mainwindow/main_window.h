@@ -6,6 +6,7 @@
 #include <QJsonObject>
 #include <QList>
 #include <QMainWindow>
+#include <QMessageBox>
 #include <QPixmap>
 #include <QPointer>
 #include <QTimer>
@@ -20,7 +21,6 @@ class CCheckDeviceThread;
 class CGraphicsModule;
 class CImageListWidget;
 class CImageProThreadManager;
-class CPreferenceDialog;
 class CVideoFrame;
 class QLabel;
 class QMenu;
@@ -34,8 +34,9 @@ class ZOCRThreadManager;
 struct OnePicture;
 struct OneTaskPicture;
 
-// The event loop ends with this code when a fresh main window is to be built.
-constexpr int kRestartCode = 1000000;
+// The size of a tile in both lists.
+constexpr int kTileWidth = 165;
+constexpr int kTileHeight = 185;
 
 // The capture application's one window. main builds it, shows it, runs the event loop and destroys
 // it; a restart does so again. It owns the user's configuration document, the threads that process
@@ -136,6 +137,8 @@ public slots:
 
     // device_watch.cpp
     void on_refreshDevice();
+    void on_newDeviceFound();
+    void on_deviceChecked();
     void on_deviceChanged(int iDeviceIdx);
 
     // window_frame.cpp
@@ -149,16 +152,13 @@ public slots:
 
 signals:
     void sg_deviceStatusChanged(); // asks the device watch to look for cameras
-    void sg_useNewDevice();        // asks the preview to start what the watch has found
 
 protected:
     bool event(QEvent *event) override;
     void timerEvent(QTimerEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseReleaseEvent(QMouseEvent *event) override;
-    void mouseMoveEvent(QMouseEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
-    void closeEvent(QCloseEvent *event) override;
     void showEvent(QShowEvent *event) override;
 
 private:
@@ -166,74 +166,113 @@ private:
     void StartThreads();
     void FinishCaptures();
     // Messages never pile up: while another dialog is open, the text goes to the log alone.
-    void Tell(const QString &strTitle, const QString &strText);
+    void Tell(const QString &strTitle, const QString &strText,
+              QMessageBox::Icon icon = QMessageBox::Information);
 
-    // layout.cpp, layout_actions.cpp
+    // layout.cpp
     void SetupUI();
     void SetupTitleBar();
+    void SetupMainSplitter();
     QWidget *SetupListPanel();
-    QWidget *SetupListToolBar();
+    QLayout *SetupListToolBar();
     void SetupCaptureButtons();
     QMenu *SetupCaptureMenu();
+    QLayout *SetupBottomBar();
+    QLayout *SetupRightColumn();
     void SetupFloatingWidgets();
+    void SetButtonBoxSize();
+
+    // layout_actions.cpp
     void SetupTitleMenu();
     void AddOtherAppActions(QMenu *pMenu);
     void SetupShortCuts();
+    template <class Receiver, class Slot>
+    QAction *AddAction(const QString &strText, const QStringList &keys, Receiver *pReceiver,
+                       Slot slot);
     void CreateConnect();
-    void ConnectCapture();
     void ConnectLists();
-    void ConnectMenus();
-    void SetButtonBoxSize();
 
     // configuration.cpp
-    bool LoadDefaultConfig();
     bool LoadStoredConfig(const QString &strPath);
-    bool KeepCopy(const QString &strPath, const QString &strVersion);
+    bool LoadDefaultConfig();
+    void SetDamagedConfigAside(const QString &strPath);
+    bool WantsUpgrade(const QString &strVersion);
+    void ApplyLoadedConfig();
+    void MergeExtraConfig(const QString &strPath);
     void ReadDerivedSettings();
     QJsonObject Settings(const QString &strSection) const; // an object of "config"
 
+    // language.cpp
+    void RemoveTranslators();
+
     // capture_modes.cpp
-    void SingleShot();
+    void ApplyRuleToPreview();
+    void EndCaptureRun();
+    bool SingleShot(); // true when the capture was accepted
     bool MinimumTimePassed(int iMilliseconds);
+    void ShowCaptureModeInfo();
     void RefreshContinuousInfo(bool bHide, QString strText);
-    void ShowContinuousInfo(const QString &strText);
+
+    // automatic_capture.cpp
+    bool IsAutoCapturing() const;
 
     // capture.cpp
-    bool CaptureImage(QJsonObject jsRule); // true when the capture was accepted
+    bool CaptureImage(QJsonObject jsRule, bool bFromFile); // true when the capture was accepted
+    bool DescribePreview(QJsonObject &jsRule);
+    bool TakeFrame(cv::Mat &frame, QJsonObject &jsRule);
+    bool ReadInputFile(cv::Mat &frame, QJsonObject &jsRule);
+    bool QueueCapture(cv::Mat frame, QJsonObject jsRule);
+    bool MakeSavePath(const QJsonObject &jsRules);
     bool AddImageTask(cv::Mat frame, QJsonObject jsRules);
     QString GetCustomFileNameByPopDlg();
     QString GetInputFileNameByPopDlg();
 
     // finished_pictures.cpp
-    CGraphicsModule *NewGraphicsModule(OnePicture picture, bool bIsMultiPage);
-    QList<CGraphicsModule *> NewGraphicsList(OneTaskPicture pictures);
-    void PickPictures(int id, bool bIsMultiPage, int iTriesLeft);
-    void ShowPictures(const OneTaskPicture &pictures, bool bCardMerge);
     CImageListWidget *ListOf(bool bIsMultiPage) const;
+    CGraphicsModule *NewGraphicsModule(const OnePicture &picture);
+    int AddPlaceholder(const QPixmap &pixmap, int iGroup, bool bIsMultiPage);
+    void PickPictures(int id, bool bIsMultiPage, int iTriesLeft);
+    CGraphicsModule *ShowPictures(const OneTaskPicture &pictures);
 
     // merges.cpp
     QString GetMergedFileName(const QJsonObject &jsMergeSettings);
-    void MergeTwoPictures(int iMultiType, const QString &strMarginKey);
-    void MergeDocument(int iMultiType, int iFileType, const QString &strPathKey,
-                       const QString &strDefaultFolder);
+    QString MergeFolder(const char *pathKey, const char *defaultFolder) const;
+    QStringList PicturesToMerge(int iCount);
+    void MergePictures(int iMultiType, int iFileType, const char *pathKey,
+                       const char *defaultFolder, const char *marginKey = nullptr);
 
     // card_merge.cpp
+    struct CardSide
+    {
+        QPointer<CGraphicsModule> pModule;
+        bool bIsMultiPage = false; // the list that it lies in
+    };
     struct CardPair
     {
-        QPointer<CGraphicsModule> side[2];
-        bool inMultiPageList[2];
+        int iCardRun = 0;
+        CardSide side[2];
     };
     void CheckCardMergeMode();
-    void OnCardMergeMode(CGraphicsModule *pModule);
+    void ShowCardTip(const QString &strNews = QString());
+    void OnCardMergeMode(CGraphicsModule *pModule, bool bIsMultiPage, int iCardRun);
+    void MergeWaitingCards();
     bool QueueCardMerge(int iPair, const CardPair &pair);
+    QString CardBarcode(const CardPair &pair) const;
+    bool IsMergedCardForMultiPageList() const;
     void FinishCardPair(int iPair, bool bMerged);
     void RefreshCardMergeTooltip(bool bHide, QString strText);
 
     // ocr.cpp
+    void AddOCRTask(CGraphicsModule *pModule, QJsonObject jsTask);
     bool DoMultiOCR(int iType, QList<CGraphicsModule *> modules);
+    void EnableOCRMerge(bool bEnable);
     void DoOCRMerge(int iType);
-    bool AddOCRMergeTask(QList<CGraphicsModule *> modules, int iType);
+    bool AddOCRMergeTask(int iType);
+    QString FinishOCRMerge(const QJsonObject &jsTask);
     void RefreshOCRMergeTooltip(bool bHide, QString strText, bool bAutoHide);
+
+    // device_watch.cpp
+    void LookForDevices();
 
     // window_frame.cpp
     void SetTitleName();
@@ -244,10 +283,12 @@ private:
     void setSupportStretch(bool bSupportStretch);
     bool getSupportStretch() const { return m_bSupportStretch; }
     void AdjustFloatButtonPos();
+    void PlaceFloatingWidgets();
 
     // What the window knows
     bool m_bReady = false;
     QString m_strConfigPath;
+    bool m_bKeepStoredConfig = false; // it is damaged and has no backup
     QJsonObject m_jsConfig;
     QJsonObject m_jsLastRename;
     QTranslator *m_pTranslator = nullptr;        // the application's own texts
@@ -265,17 +306,18 @@ private:
     bool m_bSingleSoundEffect = false;
     bool m_bContinuousSoundEffect = false;
     bool m_bCapturing = false; // a capture, perhaps with a dialog, is under way
-    bool m_bFileAsInput = false;
-    bool m_bClosing = false; // no new captures
+    bool m_bClosing = false;   // no new captures
     QString m_strLastInputPath;
     std::unique_ptr<CaptureQueue> m_captures; // in the order in which they were pressed
 
-    // Identity cards
-    bool m_bCardMode = false;
-    int m_iCardOutputList = 0;
+    // Identity cards. A run lasts from one choice of a card rule to the next choice of a rule.
+    int m_iCardRun = 0; // 0: the current rule is none for cards
+    int m_iLastCardRun = 0;
     int m_iLastCardPair = 0;
-    CardPair m_cardPair{};               // the one being captured
+    CardPair m_cardPair; // the one being captured
+    QList<CardPair> m_waitingCardPairs;
     QHash<int, CardPair> m_mergingPairs; // by pair number
+    bool m_bMergingCards = false;
 
     // OCR merge
     QList<QPointer<CGraphicsModule>> m_ocrPages;
@@ -290,7 +332,7 @@ private:
     std::unique_ptr<CCheckDeviceThread> m_deviceWatch;
     AutoCaptureThread *m_pAutoCapture = nullptr;
     int m_iDeviceTimer = 0;
-    int m_deviceStatus[5] = {-1, 0, 0, 0, 0};
+    bool m_bDeviceWatched = false; // the first tick only marks the beginning
     bool m_bCheckingDevice = false;
     bool m_bRefreshAsked = false; // by the operator: also restarts a running camera
     QTimer m_timingShotTimer;
@@ -324,7 +366,6 @@ private:
     QLabel *m_pLabelContinuousInfo = nullptr;
     QLabel *m_pLabelCardMerge = nullptr;
     QLabel *m_pLabelOCRMerge = nullptr;
-    QPointer<CPreferenceDialog> m_pPreferenceDialog;
     QAction *m_languageActions[3] = {};
     QPixmap m_emptyPicture, m_wordPicture, m_doublePdfPicture;
 };

@@ -1,0 +1,80 @@
+#include "capture/base/app_log.h"
+#include "capture/base/settings.h"
+#include "capture/base/style.h"
+#include "capture/base/vgtool.h"
+#include "capture/ui/mainwindow/main_window.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QMessageBox>
+#include <QSplashScreen>
+#include <QTextCodec>
+
+namespace
+{
+
+const char kSystemPlugins[] = "/usr/lib64/lumidesk/Bin/";
+
+// The branding tool reads this to find out where the check code lies in the program.
+void WriteCheckCode()
+{
+    QByteArray block(kMemoryBlockSize, 0);
+    for (int i = 0; i < kMemoryBlockSize; ++i)
+        block[i] = g_pMemoryBlock[i];
+    VGTool::WriteFile("VidorraV4.cc", block);
+}
+
+bool HasSplash()
+{
+    return !g_bNoBrandInfo && g_iDeviceBrand >= 40000 && g_iDeviceBrand <= 40998 && g_iUiStyle == 2;
+}
+
+// One life of the main window; the result of its event loop.
+int RunWindow(QSplashScreen &splash)
+{
+    if (HasSplash())
+        splash.show();
+    VidorraQTMainWindow window;
+    if (!window.IsReady())
+        return 1;
+    window.show();
+    if (HasSplash())
+        splash.finish(&window);
+    return QApplication::exec();
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    QApplication application(argc, argv);
+    // Plugins come from the program's own folder, never from wherever it was started.
+    QDir::setCurrent(QCoreApplication::applicationDirPath());
+    if (QDir(kSystemPlugins).exists())
+        QCoreApplication::addLibraryPath(kSystemPlugins);
+    QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
+
+    const int result = ParseDataFile();
+    if (QCoreApplication::arguments().mid(1).contains("-cc")) {
+        WriteCheckCode();
+        return 0;
+    }
+    if (result != 0 || g_iDeviceBrand < 0) {
+        QMessageBox::critical(nullptr, QObject::tr("error"),
+                              QObject::tr("Failed to initialize application"));
+        return result;
+    }
+
+    if (!v4InitLog())
+        qDebug("init log failed");
+    SetQss(application);
+    MakeNecessaryPath();
+    CleanAllTempDirContent();
+
+    QSplashScreen splash(QPixmap(":/image/Dark/splash.jpg"));
+    int code;
+    do {
+        code = RunWindow(splash);
+    } while (code == kRestartCode);
+    return code;
+}

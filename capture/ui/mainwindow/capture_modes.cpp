@@ -1,0 +1,204 @@
+#include "capture/ui/mainwindow/main_window.h"
+
+#include "capture/base/settings.h"
+#include "capture/base/widgets/button_group.h"
+#include "capture/ui/mainwindow/auto_capture_thread.h"
+#include "capture/ui/mainwindow/buttons_box.h"
+#include "capture/ui/mainwindow/functions_container.h"
+#include "capture/ui/preview/preview_frame.h"
+
+#include <QAction>
+#include <QElapsedTimer>
+#include <QLabel>
+#include <QMenu>
+#include <QToolButton>
+
+namespace
+{
+
+enum CaptureMode
+{
+    SINGLE_SHOT = 0,
+    AUTO_CAPTURE = 1,
+    TIMING_SHOT = 2
+};
+
+constexpr int kTimingShotTick = 1000;
+
+} // namespace
+
+void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
+{
+    int cutType = jsRule["SetCutPageType"].toInt();
+    if (cutType < CVideoFrame::CUT_FULL_IMAGE || cutType > CVideoFrame::CUT_BOOK)
+        return;
+    if (g_bNoBookFlatten && cutType == CVideoFrame::CUT_BOOK) {
+        cutType = CVideoFrame::CUT_FULL_IMAGE;
+        jsRule["SetCutPageType"] = cutType;
+    }
+    EndCaptureRun();
+
+    m_jsCurrentRule = jsRule;
+    m_jsCurrentRule["config"] = m_jsConfig["config"].toObject();
+    m_pFunctions->SetData(m_jsCurrentRule);
+    m_pFunctions->setVisible(jsRule["DeviceIdx"].toInt(-1) == 0);
+    ApplyRuleToPreview();
+    CheckCardMergeMode();
+}
+
+void VidorraQTMainWindow::ApplyRuleToPreview()
+{
+    const int cutType = m_jsCurrentRule["SetCutPageType"].toInt();
+    if (cutType != m_pVideoFrame->GetCutPageType())
+        m_pVideoFrame->SetCutPageTypeAndUI(cutType);
+    const QString resolution = m_jsCurrentRule["default_resolution"].toString();
+    if (!resolution.isEmpty())
+        m_pVideoFrame->SetDefaultResolution(resolution);
+}
+
+// Ends a timed or automatic run as if the operator had clicked the capture button.
+void VidorraQTMainWindow::EndCaptureRun()
+{
+    if (m_iCaptureMode == SINGLE_SHOT || !m_pBtnCaptureImage->isChecked())
+        return;
+    m_pBtnCaptureImage->setChecked(false);
+    on_captureImage();
+}
+
+void VidorraQTMainWindow::on_captureImage()
+{
+    // A run can be ended at any time, also when the camera has gone.
+    const bool ends = m_iCaptureMode != SINGLE_SHOT && !m_pBtnCaptureImage->isChecked();
+    if (!ends && (m_jsCurrentRule.isEmpty() || m_pVideoFrame->GetDeviceStatus(m_iCurrentDevice))) {
+        m_pBtnCaptureImage->setChecked(false);
+        return;
+    }
+    if (m_iCaptureMode == SINGLE_SHOT) {
+        SingleShot();
+        return;
+    }
+
+    m_iCaptureCount = 0;
+    m_pBtnCaptureImage->setText(ends ? m_pCaptureMenu->actions()[m_iCaptureMode]->text()
+                                     : tr("Stop Continuous"));
+    if (m_iCaptureMode == AUTO_CAPTURE) {
+        if (ends)
+            m_pAutoCapture->Stop();
+        else
+            m_pAutoCapture->Begin();
+    } else if (ends) {
+        m_timingShotTimer.stop();
+        ShowCaptureModeInfo();
+    } else {
+        m_iTimeToNextShot = m_iTimingShotInterval;
+        m_timingShotTimer.start(kTimingShotTick);
+    }
+}
+
+bool VidorraQTMainWindow::SingleShot()
+{
+    return CaptureImage(m_jsCurrentRule, false);
+}
+
+void VidorraQTMainWindow::on_captureMenuTriggered(QAction *pAction)
+{
+    bool isNumber = false;
+    const int mode = pAction->data().toInt(&isNumber);
+    if (!isNumber || mode < SINGLE_SHOT || mode > TIMING_SHOT)
+        return;
+    m_iCaptureMode = mode;
+    m_iCaptureCount = 0;
+    for (QAction *action : m_pCaptureMenu->actions())
+        action->setChecked(action == pAction);
+    m_pBtnCaptureImage->setText(pAction->text());
+    m_pBtnCaptureImage->setIcon(pAction->icon());
+    m_pBtnCaptureImage->setChecked(false);
+    m_pBtnCaptureImage->setCheckable(mode != SINGLE_SHOT);
+    m_timingShotTimer.stop();
+    m_pAutoCapture->Stop();
+    ShowCaptureModeInfo();
+}
+
+// What the chosen mode waits for; nothing in single shot mode.
+void VidorraQTMainWindow::ShowCaptureModeInfo()
+{
+    if (m_iCaptureMode == AUTO_CAPTURE)
+        RefreshContinuousInfo(false, tr("<h3>Auto Shot Mode</h3>\n<p>Click button to start</p>"));
+    else if (m_iCaptureMode == TIMING_SHOT)
+        RefreshContinuousInfo(false, tr("<h3>Timing Shot Mode</h3>\n<p>Click button to start</p>"));
+    else
+        RefreshContinuousInfo(true, "");
+}
+
+void VidorraQTMainWindow::on_timingShotTimeOut()
+{
+    m_iTimeToNextShot -= kTimingShotTick;
+    if (m_iTimeToNextShot <= 0) {
+        m_iTimeToNextShot = m_iTimingShotInterval;
+        if (SingleShot())
+            ++m_iCaptureCount;
+        if (!m_timingShotTimer.isActive())
+            return; // the capture met a fault that ends the run
+    }
+    RefreshContinuousInfo(false, tr("<h3>Timing Shot Mode</h3>\n<p>%1 Captured</p>\n"
+                                    "<p>Capture next in %2 second</p>")
+                                     .arg(QString::number(m_iCaptureCount),
+                                          QString::number(m_iTimeToNextShot / 1000)));
+}
+
+void VidorraQTMainWindow::on_shortCutQWE()
+{
+    const auto *action = qobject_cast<QAction *>(sender());
+    if (!action || m_iCurrentDevice != 0)
+        return;
+    const int index = action->data().toInt();
+    QJsonObject rule;
+    if (!m_pDocButtons->GetButtonDataById(index, rule))
+        return;
+    if (index == m_pDocButtons->GetCurrentCheckedButton(0))
+        // The operator may have chosen another cut on the preview; it stays.
+        rule["SetCutPageType"] = m_pVideoFrame->GetCutPageType();
+    else
+        m_pDocButtons->SetButtonChecked(index, true);
+    on_rulesChanged(rule);
+    SingleShot();
+}
+
+void VidorraQTMainWindow::on_cutTypeChanged(int iCutType)
+{
+    // A book gives two pages.
+    if (iCutType == CVideoFrame::CUT_BOOK && !m_bIsMultiPageList)
+        m_pListSelector->ClickButtonByIndex(1);
+}
+
+// One clock for the whole process, so that captures and merges keep their distance from each other.
+bool VidorraQTMainWindow::MinimumTimePassed(int iMilliseconds)
+{
+    static QElapsedTimer sinceLast;
+    if (sinceLast.isValid() && !sinceLast.hasExpired(iMilliseconds - 1))
+        return false;
+    sinceLast.start();
+    return true;
+}
+
+void VidorraQTMainWindow::RefreshContinuousInfo(bool bHide, QString strText)
+{
+    QLabel *label = m_pLabelContinuousInfo;
+    if (bHide) {
+        label->hide();
+        return;
+    }
+    if (!strText.isEmpty())
+        label->setText(strText);
+    label->adjustSize();
+    if (g_iUiLayout == 1) {
+        const QPoint button = m_pBtnCaptureImage->mapTo(this, QPoint(0, 0));
+        label->move(button.x() - (label->width() - 1) - 6, button.y());
+    } else {
+        // The bottom right corner of the preview.
+        const QPoint corner = m_pVideoFrame->mapTo(this, m_pVideoFrame->rect().bottomRight());
+        label->move(corner.x() - (label->width() - 1) - 4, corner.y() - (label->height() - 1) - 4);
+    }
+    label->show();
+    label->raise();
+}

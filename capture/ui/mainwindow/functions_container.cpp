@@ -1,0 +1,71 @@
+#include "capture/ui/mainwindow/functions_container.h"
+
+#include "capture/base/settings.h"
+
+#include <QCheckBox>
+#include <QGridLayout>
+
+ZFunctionsContainer::ZFunctionsContainer(QWidget *parent)
+    : QWidget(parent),
+      m_pCheckUseOCR(new QCheckBox(tr("Use OCR"), this)),
+      m_pCheckRemoveBlackEdge(new QCheckBox(tr("Remove Black Edge"), this)),
+      m_pCheckReduceShadow(new QCheckBox(tr("Reduce Shadow"), this))
+{
+    SetupUI();
+}
+
+void ZFunctionsContainer::SetupUI()
+{
+    m_pCheckUseOCR->setToolTip(tr("Use OCR"));
+    m_pCheckRemoveBlackEdge->setToolTip(tr("Remove Black Edge"));
+    m_pCheckReduceShadow->setToolTip(tr("Enable/Disable Reduce Shadow"));
+
+    auto *layout = new QGridLayout(this);
+    layout->setSpacing(0);
+    layout->setMargin(0);
+    layout->addWidget(m_pCheckUseOCR, 0, 1, Qt::AlignRight);
+    layout->addWidget(m_pCheckReduceShadow, 0, 10, Qt::AlignRight);
+    layout->addWidget(m_pCheckRemoveBlackEdge, 0, 20, Qt::AlignRight);
+    if (g_iOcrEngine != 2) {
+        m_pCheckUseOCR->hide();
+        layout->addItem(new QSpacerItem(0, 0, QSizePolicy::Expanding, QSizePolicy::Minimum), 0, 0);
+        layout->addItem(new QSpacerItem(12, 0, QSizePolicy::Fixed, QSizePolicy::Minimum), 0, 11);
+    }
+}
+
+void ZFunctionsContainer::GetData(QJsonObject &jsRule) const
+{
+    jsRule["UseOCR"] = m_pCheckUseOCR->isChecked();
+    jsRule["RemoveBlackEdge"] = m_pCheckRemoveBlackEdge->isChecked();
+    jsRule["ReduceShadow"] = m_pCheckReduceShadow->isChecked();
+}
+
+void ZFunctionsContainer::SetData(const QJsonObject &jsRule)
+{
+    // The two sides of a card go into one picture, of which no text is read.
+    const bool cardMerge = jsRule["CardMerge"].toBool();
+    m_pCheckUseOCR->setChecked(jsRule["UseOCR"].toBool() && !cardMerge);
+    m_pCheckUseOCR->setEnabled(!cardMerge);
+    m_pCheckRemoveBlackEdge->setChecked(jsRule["RemoveBlackEdge"].toBool());
+    m_pCheckReduceShadow->setChecked(jsRule["ReduceShadow"].toBool());
+    on_cutTypeChanged(jsRule["SetCutPageType"].toInt());
+
+    if (g_iOcrEngine != 2)
+        return;
+    static const QStringList resultTypes = {"(docx)", "(pdf)", "(xlsx)", "(txt)"};
+    const QJsonObject ocr = jsRule["config"].toObject()["OCRSetting"].toObject();
+    m_pCheckUseOCR->setToolTip(tr("Use OCR") +
+                               resultTypes.value(ocr["OCRResultFileType"].toInt(-1)));
+}
+
+void ZFunctionsContainer::on_cutTypeChanged(int iCutType)
+{
+    m_pCheckRemoveBlackEdge->setEnabled(iCutType == 1);
+}
+
+void ZFunctionsContainer::showEvent(QShowEvent *event)
+{
+    for (QCheckBox *box : {m_pCheckUseOCR, m_pCheckRemoveBlackEdge, m_pCheckReduceShadow})
+        box->setFixedWidth(width() / 3);
+    QWidget::showEvent(event);
+}

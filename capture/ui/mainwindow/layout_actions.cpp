@@ -1,0 +1,182 @@
+#include "capture/ui/mainwindow/main_window.h"
+
+#include "capture/base/settings.h"
+#include "capture/ui/list/image_list_widget.h"
+#include "capture/ui/mainwindow/auto_capture_thread.h"
+#include "capture/ui/mainwindow/buttons_box.h"
+#include "capture/ui/mainwindow/functions_container.h"
+#include "capture/ui/preview/preview_frame.h"
+
+#include "capture/base/widgets/button_group.h"
+
+#include <QCoreApplication>
+#include <QFileInfo>
+#include <QMenu>
+#include <QProcess>
+#include <QSplitter>
+#include <QToolButton>
+
+namespace
+{
+
+// A program is named by its path, or by its name in the application's own folder.
+QString FindProgram(const QString &name)
+{
+    for (const QString &path : {name, QCoreApplication::applicationDirPath() + "/" + name})
+        if (!name.isEmpty() && QFileInfo(path).isFile())
+            return QFileInfo(path).absoluteFilePath();
+    return QString();
+}
+
+} // namespace
+
+// The action works anywhere in the window, whether or not it also stands in a menu.
+template <class Receiver, class Slot>
+QAction *VidorraQTMainWindow::AddAction(const QString &strText, const QStringList &keys,
+                                        Receiver *pReceiver, Slot slot)
+{
+    auto *action = new QAction(strText, this);
+    QList<QKeySequence> shortcuts;
+    for (const QString &key : keys)
+        shortcuts.append(QKeySequence(key));
+    action->setShortcuts(shortcuts);
+    addAction(action);
+    connect(action, &QAction::triggered, pReceiver, slot);
+    return action;
+}
+
+void VidorraQTMainWindow::SetupTitleMenu()
+{
+    auto *menu = new QMenu(this);
+    menu->setFixedWidth(150);
+    m_pTitleBar->SetMenu(menu);
+
+    using Window = VidorraQTMainWindow;
+    menu->addAction(AddAction(tr("Refresh Device"), {"F5"}, this, &Window::on_refreshDevice));
+    menu->addAction(AddAction(tr("Help"), {"F1"}, this, &Window::on_help));
+    menu->addAction(AddAction(tr("About"), {"F12"}, this, &Window::on_showAppInfo));
+    menu->addSeparator();
+
+    QMenu *languages = menu->addMenu(tr("Language"));
+    languages->setFixedWidth(150);
+    languages->setStyleSheet(menu->styleSheet());
+    const char *const names[] = {"简体中文", "繁體中文", "English"};
+    for (int i = 0; i < 3; ++i) {
+        QAction *action = languages->addAction(names[i]);
+        action->setCheckable(true);
+        connect(action, &QAction::triggered, this, &Window::on_languageChanged);
+        m_languageActions[i] = action;
+    }
+    menu->addSeparator();
+
+    if (g_bAddImageFileCheckCode) {
+        menu->addAction(AddAction(tr("Check File"), {}, this, &Window::on_check_tamper_proof));
+        menu->addSeparator();
+    }
+    AddOtherAppActions(menu);
+    menu->addAction(AddAction(tr("Exit"), {"Alt+F4"}, this, &Window::close));
+}
+
+void VidorraQTMainWindow::AddOtherAppActions(QMenu *pMenu)
+{
+    bool added = false;
+    for (const QJsonValue &value : qAsConst(g_jsOtherAppMenu)) {
+        const QJsonObject app = value.toObject();
+        const QString program = FindProgram(app["app_file"].toString());
+        if (program.isEmpty())
+            continue;
+        const char *nameKey = g_iLanguage == 2   ? "name_tc"
+                              : g_iLanguage == 3 ? "name_en"
+                                                 : "name_sc";
+        QAction *action = AddAction(app[nameKey].toString(app["name"].toString()), {}, this,
+                                    &VidorraQTMainWindow::on_otherAppStart);
+        action->setProperty("program", program);
+        action->setProperty("arguments", QProcess::splitCommand(app["arg"].toString()));
+        action->setProperty("this_app_action", app["this_app_action"].toString());
+        pMenu->addAction(action);
+        added = true;
+    }
+    if (added)
+        pMenu->addSeparator();
+}
+
+void VidorraQTMainWindow::SetupShortCuts()
+{
+    using Window = VidorraQTMainWindow;
+    AddAction("", {"Ctrl+Tab"}, this, &Window::on_changeImageList);
+    // A key that is held down is one press.
+    AddAction("", {"Return", "Enter", "Space"}, m_pBtnCaptureImage, &QToolButton::click)
+        ->setAutoRepeat(false);
+    const char *const captureKeys[] = {"Ctrl+Q", "Ctrl+W", "Ctrl+E"};
+    for (int i = 0; i < 3; ++i) {
+        QAction *action = AddAction("", {captureKeys[i]}, this, &Window::on_shortCutQWE);
+        action->setData(i);
+        action->setAutoRepeat(false);
+    }
+    AddAction("", {"Ctrl++"}, m_pVideoFrame, &CVideoFrame::ZoomIn);
+    AddAction("", {"Ctrl+-"}, m_pVideoFrame, &CVideoFrame::ZoomOut);
+    AddAction("", {"Shift+Delete"}, this, &Window::on_deleteSelectedModule);
+    AddAction("", {"Ctrl+Alt+Shift+Enter", "Ctrl+Alt+Shift+Return", "Ctrl+Alt+Shift+Space"}, this,
+              &Window::on_setFileAsImageInput);
+    AddAction(tr("setting"), {"Ctrl+G"}, this, &Window::on_settingDialog);
+    AddAction("", {"F8"}, this, &Window::on_openTempDir);
+}
+
+void VidorraQTMainWindow::CreateConnect()
+{
+    using Window = VidorraQTMainWindow;
+    connect(m_pDocButtons, &CButtonsBox::sg_clicked, this, &Window::on_rulesChanged);
+    connect(m_pPorButtons, &CButtonsBox::sg_clicked, this, &Window::on_rulesChanged);
+    connect(m_pBtnCaptureImage, &QToolButton::clicked, this, &Window::on_captureImage);
+    connect(m_pCaptureMenu, &QMenu::triggered, this, &Window::on_captureMenuTriggered);
+    connect(&m_timingShotTimer, &QTimer::timeout, this, &Window::on_timingShotTimeOut);
+    connect(m_pTitleBar, &TitleBar::sg_setting, this, &Window::on_settingDialog);
+    connect(m_pBtnSetting, &QToolButton::clicked, this, &Window::on_settingDialog);
+
+    connect(m_pAutoCapture, &AutoCaptureThread::NewDocumentFound, this,
+            &Window::on_autoCaptureNewDocumentFound);
+    connect(m_pAutoCapture, &AutoCaptureThread::NoNewDocumentFound, this,
+            &Window::on_autoCaptureNoNewDocumentFound);
+    connect(m_pAutoCapture, &AutoCaptureThread::DocumentIsCaptured, this,
+            &Window::on_autoCaptureDocumentIsCaptured);
+    connect(m_pAutoCapture, &AutoCaptureThread::ThreadStopped, this,
+            &Window::on_autoCaptureThreadStopped);
+
+    connect(m_pVideoFrame, &CVideoFrame::sg_currentDeviceChanged, this, &Window::on_deviceChanged);
+    connect(m_pVideoFrame, &CVideoFrame::sg_deviceOpened, this, &Window::on_deviceChanged);
+    connect(m_pVideoFrame, &CVideoFrame::sg_cutTypeChanged, m_pFunctions,
+            &ZFunctionsContainer::on_cutTypeChanged);
+    connect(m_pVideoFrame, &CVideoFrame::sg_cutTypeChanged, this, &Window::on_cutTypeChanged);
+
+    connect(m_pMainSplitter, &QSplitter::splitterMoved, this, &Window::on_mainSplitterMoved);
+    connect(&m_splitterTimer, &QTimer::timeout, this, &Window::on_timeoutSplitterMoving);
+    connect(&m_ocrMergeTimer, &QTimer::timeout, this, &Window::on_timeoutCheckOCRMerge);
+    connect(&m_ocrMergeTooltipTimer, &QTimer::timeout, this,
+            &Window::on_timeoutAutoHideOCRMergeTooltip);
+    ConnectLists();
+}
+
+void VidorraQTMainWindow::ConnectLists()
+{
+    using Window = VidorraQTMainWindow;
+    connect(m_pListSelector, &ZButtonGroup::sg_buttonClicked, this, &Window::on_imageListChange);
+    connect(m_pSingleList, &CImageListWidget::sg_newModuleAdded, this, &Window::on_newModuleAdded);
+    connect(m_pMultiPageList, &CImageListWidget::sg_newModuleAdded, this,
+            &Window::on_newModuleAdded);
+
+    const auto connectButton = [this](const char *name, auto *receiver, auto slot) {
+        for (const QToolButton *button : qAsConst(m_listButtons))
+            if (button->objectName() == name)
+                connect(button, &QToolButton::clicked, receiver, slot);
+    };
+    connectButton("m_pBtnSelectAll", m_pMultiPageList, &CImageListWidget::SelectAll);
+    connectButton("m_pBtnSelectNo", m_pMultiPageList, &CImageListWidget::SelectNone);
+    connectButton("m_pBtnCleanAll", this, &Window::on_cleanModule);
+    connectButton("m_pBtnMakeMultiPagePDF", this, &Window::on_makeMultiPagePDF);
+    connectButton("m_pBtnMakeMultiPageTIF", this, &Window::on_makeMultiPageTIF);
+    connectButton("m_pBtnMergeOfd", this, &Window::on_mergeOfd);
+    connectButton("m_pBtnMergeWord", this, &Window::on_mergeWord);
+    connectButton("m_pBtnMergeDoublePdf", this, &Window::on_mergeDoublePdf);
+    connectButton("m_pBtnMergeTB", this, &Window::on_mergeTB);
+    connectButton("m_pBtnMergeLR", this, &Window::on_mergeLF);
+}
