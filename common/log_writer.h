@@ -33,20 +33,24 @@ public:
         __attribute__((format(printf, 4, 5)));
     void WriteLogWithFuncNameExW(const char *function, int line, const wchar_t *format, ...);
 
-    void RunWriteLogThread();
+    // Starts the background thread unless it runs; false when that fails.
+    bool RunWriteLogThread();
     static void *WriteLogThread(void *writer);
 
     static CLogWriter s_logWriter;
 
 private:
+    void WriteLine(const std::string &line);
     bool WritePendingLines();
 
     std::atomic<int32_t> m_startCount{0};
     std::string m_path; // empty while stopped
     std::atomic<bool> m_print{false};
     pthread_t m_thread{};
-    std::atomic<bool> m_threadRuns{false}; // the thread clears it as its last act
-    std::atomic<bool> m_stop{false};
+    std::atomic<bool> m_threadRuns{false};
+    std::atomic<bool> m_threadMode{false}; // lines go to the pending ones
+
+    // Guarded by g_hLogContentSection.
+    bool m_stop = false;
     std::vector<std::string> m_pending; // oldest first
-    std::atomic<bool> m_threadMode{false};
 };

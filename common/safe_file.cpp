@@ -91,8 +91,8 @@ SafeFile::~SafeFile()
 bool SafeFile::Open()
 {
     if (m_descriptor < 0)
-        m_descriptor = open(m_temporary.c_str(),
-                            O_CREAT | O_EXCL | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0666);
+        m_descriptor =
+            open(m_temporary.c_str(), O_CREAT | O_EXCL | O_WRONLY | O_NOFOLLOW | O_CLOEXEC, 0666);
     return m_descriptor >= 0;
 }
 
@@ -123,8 +123,14 @@ bool SafeFile::Commit(Existing existing)
         return false;
 
     struct stat old;
-    if (existing == Existing::Replace && stat(m_target.c_str(), &old) == 0)
-        fchmod(m_descriptor, old.st_mode & 07777); // refused on some file systems: no reason to fail
+    if (existing == Existing::Replace && stat(m_target.c_str(), &old) == 0) {
+        // A file that may not be written may not be replaced either, though the folder allows it.
+        if (access(m_target.c_str(), W_OK) != 0)
+            return false;
+        // Refused on some file systems and to most users: no reason to fail.
+        const bool sameOwner = fchown(m_descriptor, old.st_uid, old.st_gid) == 0;
+        fchmod(m_descriptor, old.st_mode & (sameOwner ? 07777 : 0777));
+    }
 
     // Without this a power cut can leave the new name with nothing behind it.
     const bool stored = fdatasync(m_descriptor) == 0 || errno == EINVAL || errno == ENOTSUP;
@@ -152,4 +158,23 @@ bool CreateNewFile(const std::string &path, const void *data, size_t size)
 {
     SafeFile file(path);
     return file.Write(data, size) && file.Commit(SafeFile::Existing::Keep);
+}
+
+bool AppendToFile(const std::string &path, const void *data, size_t size)
+{
+    const int descriptor = open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
+    if (descriptor < 0)
+        return false;
+    struct stat old;
+    if (fstat(descriptor, &old) != 0) {
+        close(descriptor);
+        return false;
+    }
+    const bool written = WriteAll(descriptor, data, size);
+    const bool closed = close(descriptor) == 0; // network file systems report a full disk here
+    if (written && closed)
+        return true;
+    // Nothing is left to try when this fails too.
+    [[maybe_unused]] const int ignored = truncate(path.c_str(), old.st_size);
+    return false;
 }

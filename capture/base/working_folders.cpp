@@ -1,0 +1,156 @@
+// The application's folders: the temporary ones and the one for saved pictures.
+#include "capture/base/app_log.h"
+
+#include "capture/base/settings.h"
+#include "capture/base/ztool.h"
+
+#include <QFile>
+#include <cerrno>
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace
+{
+
+// A real folder of this user, closed to everybody else; made when it is missing.
+bool MakePrivateFolder(const QByteArray &path)
+{
+    if (mkdir(path.constData(), 0700) != 0 && errno != EEXIST)
+        return false;
+    const int folder = open(path.constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (folder < 0)
+        return false;
+    struct stat status;
+    const bool own = fstat(folder, &status) == 0 && status.st_uid == geteuid() &&
+                     ((status.st_mode & 07777) == 0700 || fchmod(folder, 0700) == 0);
+    close(folder);
+    return own;
+}
+
+QString ChooseTempDir()
+{
+    // The plain name belongs to whoever started first; other users of the machine get their own.
+    const QString name = QDir::tempPath() + "/VidorraV4";
+    const QString ownName = QString("%1-%2").arg(name, QString::number(geteuid()));
+    for (const QString &folder : {name, ownName})
+        if (MakePrivateFolder(QFile::encodeName(folder)))
+            return folder;
+    // Somebody planted something under both names.
+    QByteArray pattern = QFile::encodeName(ownName + "-XXXXXX");
+    if (mkdtemp(pattern.data()))
+        return QFile::decodeName(pattern);
+    // A place where nothing can be made, so that no caller ends up in the root folder.
+    return "/dev/null/VidorraV4";
+}
+
+// Makes a folder inside the temporary one. A link there would lead the cleaning elsewhere.
+void MakeWorkFolder(const QString &name)
+{
+    const QString folder = AppTempDir() + "/" + name;
+    if (QFileInfo(folder).isSymLink())
+        QFile::remove(folder);
+    ZTool::mkdir(folder);
+}
+
+// What the cleaning selects.
+struct Selection
+{
+    bool files;
+    bool folders;
+};
+
+void CleanOpenFolder(int folder, Selection selection);
+
+void CleanEntry(int folder, const char *name, Selection selection)
+{
+    struct stat status;
+    if (fstatat(folder, name, &status, AT_SYMLINK_NOFOLLOW) != 0)
+        return;
+    if (S_ISLNK(status.st_mode)) {
+        unlinkat(folder, name, 0);
+        return;
+    }
+    if (faccessat(folder, name, R_OK | W_OK, 0) != 0)
+        return;
+    if (!S_ISDIR(status.st_mode)) {
+        if (selection.files)
+            unlinkat(folder, name, 0);
+        return;
+    }
+    if (!selection.folders)
+        return;
+    const int inner = openat(folder, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (inner >= 0)
+        CleanOpenFolder(inner, {true, true});
+    unlinkat(folder, name, AT_REMOVEDIR); // refused while something is left in it
+}
+
+// Takes the descriptor over. Works on descriptors alone, so that no path can be swapped meanwhile.
+void CleanOpenFolder(int folder, Selection selection)
+{
+    DIR *listing = fdopendir(folder);
+    if (!listing) {
+        close(folder);
+        return;
+    }
+    while (const dirent *entry = readdir(listing)) {
+        const QByteArray name = entry->d_name;
+        if (name != "." && name != "..")
+            CleanEntry(folder, name.constData(), selection);
+    }
+    closedir(listing);
+}
+
+// Every running instance holds the folder with a shared lock until it ends; this also keeps the
+// system's own cleaning of old files away. Whoever gets it alone may empty it.
+template <typename Clean>
+void CleanWhenAlone(const QString &path, const Clean &clean)
+{
+    static int folder = -1;
+    if (folder < 0)
+        folder = open(QFile::encodeName(path).constData(),
+                      O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (folder < 0)
+        return;
+    if (flock(folder, LOCK_EX | LOCK_NB) == 0)
+        clean();
+    flock(folder, LOCK_SH);
+}
+
+} // namespace
+
+QString AppTempDir()
+{
+    static const QString folder = ChooseTempDir();
+    return folder;
+}
+
+void MakeNecessaryPath()
+{
+    MakeWorkFolder("image_cache");
+    MakeWorkFolder("error_image");
+    if (g_iOcrEngine == 2)
+        MakeWorkFolder("ocr_cache");
+}
+
+void CleanAllTempDirContent()
+{
+    const QString folder = AppTempDir();
+    CleanWhenAlone(folder, [&] {
+        CleanPath(folder, QDir::Files);
+        CleanPath(folder + "/image_cache", QDir::AllEntries);
+        if (g_iOcrEngine == 2)
+            CleanPath(folder + "/ocr_cache", QDir::AllEntries);
+    });
+}
+
+void CleanPath(const QString &path, QDir::Filter filter)
+{
+    const int folder =
+        open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    if (folder >= 0)
+        CleanOpenFolder(folder, {(filter & QDir::Files) != 0, (filter & QDir::Dirs) != 0});
+}

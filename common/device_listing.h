@@ -1,0 +1,15 @@
+#pragma once
+
+#include "common/common_device.h"
+
+#include <string>
+#include <vector>
+
+// What the kernel tells about the devices of a machine. `root` is the folder that holds its /proc
+// and /sys: empty for this machine.
+
+// The kernel's list of input devices, as text; empty when there is none.
+std::string ReadInputDeviceList(const std::string &root);
+
+// Input devices in the order of the list, then cameras without one, then the other USB devices.
+std::vector<tagDeviceInfo> ListDevices(const std::string &root, const std::string &inputDeviceList);
