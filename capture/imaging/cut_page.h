@@ -17,7 +17,7 @@
 class CCutPage
 {
 public:
-    // ---- Search: where does a page lie? Rectangles are in source pixels, angles in [-90, 0).
+    // ---- Search: where does a page lie? Rectangles are in source pixels, angles in (-90, 0].
     bool GetCutRect(cv::Mat source, std::vector<cv::RotatedRect> &rects, double thresholdFactor,
                     int medianSize, int kernelSize, float scale, float minAreaRatio);
     bool GetCutRect(cv::Mat source, cv::RotatedRect &rect, double thresholdFactor, int medianSize,

@@ -21,8 +21,8 @@ float Pt2PtDistance(cv::Point2f a, cv::Point2f b);
 // The point turned about the rectangle's centre by the rectangle's angle.
 cv::Point2f RotatePoint(cv::Point2f point, const cv::RotatedRect &rect);
 
-// The smallest turned rectangle around the points, with its angle in [-90, 0) and an upright box at
-// angle 0. Always call this one: OpenCV's own convention changed between versions.
+// The smallest turned rectangle around the points, with its angle in (-90, 0]; an upright box is at
+// 0. Always call this one: OpenCV's own convention changed between versions.
 cv::RotatedRect MinAreaRect(cv::InputArray points);
 
 // Top-left, top-right, bottom-right and bottom-left of the unturned rectangle, then turned and

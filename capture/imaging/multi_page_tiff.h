@@ -20,9 +20,9 @@ public:
     void SetDPI(int x, int y);
     void SetJPGQuality(int quality); // at least 25
 
-    // Begins a new document. The first page takes the place of an older file; until then, and when
-    // that page fails, the older file stays. False when the folder can't be written or a document
-    // was already begun.
+    // Begins a new document. Its first page takes the place of an older file; until then, and when
+    // that page fails, the older file stays. False when the folder can't be written or this writer
+    // has begun a document already.
     bool Create(const char *path, int pageLimit);
 
     // Adds a numbered page to the document begun, up to its limit.
@@ -43,13 +43,14 @@ public:
 
 private:
     bool WritePage(TIFF *file, const cv::Mat &image, int pageMode);
-    bool AppendPage(const std::string &path, const cv::Mat &image, int pageMode, bool numbered);
+    bool IsNewDocument(const std::string &path) const;
+    bool Append(const std::string &path, const cv::Mat &image, int pageMode, bool numbered);
 
     int m_xDpi = 200;
     int m_yDpi = 200;
     int m_pageLimit = 0;
     int m_pageCount = 0;
     int m_jpegQuality = 50;
-    std::string m_document;   // the path given to Create
-    bool m_beginning = false; // the document has no page yet
+    std::string m_document;    // the path given to Create
+    bool m_isPageless = false; // nothing was written to it yet
 };

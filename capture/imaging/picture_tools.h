@@ -20,23 +20,36 @@ cv::Mat ToGrayBlueHeavy(const cv::Mat &picture);
 
 // The darkest channel of each pixel: colours count as ink, only paper is bright.
 cv::Mat DarkestChannel(const cv::Mat &picture);
+// The brightest one: the value of the HSV colour model.
+cv::Mat BrightestChannel(const cv::Mat &picture);
 
-// How bright the paper is around each pixel, less an offset: shrunk, smoothed, lowered, raised to a
+// Bilinear, and never to nothing.
+cv::Mat Shrink(const cv::Mat &picture, double scale);
+
+// How bright the paper is around each pixel: shrunk, smoothed, lowered by an offset, raised to a
 // floor and enlarged again.
 struct BackgroundSettings
 {
-    double scale = 0.1;
-    int boxSize = 1; // side of the box filter on the shrunk picture
-    int offset = 25;
-    int floor = 40;
+    enum Filter
+    {
+        Box,
+        Median
+    };
+
+    double scale; // of the small picture on which the smoothing runs
+    Filter filter;
+    int filterSize; // odd, on the small picture
+    int offset;
+    int floor;
 };
+// Only the steps on a picture that is small already.
+cv::Mat SmoothBackground(const cv::Mat &small, const BackgroundSettings &settings);
 cv::Mat EstimateBackground(const cv::Mat &gray, const BackgroundSettings &settings);
 
+// Adds the absolute horizontal and vertical slopes of a gray picture to a CV_32F one.
+void AddGradientEnergy(const cv::Mat &gray, int kernelSize, cv::Mat &energy);
 // Strong edges are those above mean + factor * sqrt(standard deviation).
 double EdgeThreshold(const cv::Mat &energy, double factor);
 
-// Morphology that sees the given value beyond the picture's border.
-void MorphologyWithSurround(cv::Mat &picture, int operation, int ellipseSize, int surround);
-
-std::vector<std::vector<cv::Point>> OuterContours(const cv::Mat &mask, int method);
+std::vector<std::vector<cv::Point>> OuterContours(const cv::Mat &mask);
 void FillContour(cv::Mat &picture, const std::vector<cv::Point> &contour, const cv::Scalar &value);

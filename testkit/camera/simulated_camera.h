@@ -64,8 +64,7 @@ public:
     std::string Node() const; // such as "/dev/video0"
 
     void Show(DeskScene scene);
-    void Show(const cv::Mat &picture);          // any picture, scaled to the streamed size
-    void ShowFolder(const std::string &folder); // its pictures in turn, one a second
+    void Show(const cv::Mat &picture); // any picture, scaled to the streamed size
     // The picture that is being shown, without the sensor's noise, in the given size.
     cv::Mat Picture(int width, int height) const;
 

@@ -1,0 +1,77 @@
+#include "capture/imaging/binarization.h"
+
+#include "capture/imaging/background_test.h"
+#include "capture/imaging/picture_tools.h"
+
+#include <opencv2/imgproc.hpp>
+
+namespace
+{
+
+// Noise on blank paper stays below these levels, and the faintest writing above. Without them a
+// blank page has no other differences than noise, and half of it comes out black.
+constexpr int minNoise = 6;
+constexpr int maxNoise = 30;
+constexpr int minContrast = 14;
+
+// How much the brightness varies around each pixel, and the level above which there is writing.
+struct LocalContrast
+{
+    cv::Mat brightest;
+    cv::Mat range;
+    cv::Mat isHigh;
+};
+
+LocalContrast MeasureContrast(const cv::Mat &gray, int window)
+{
+    cv::Mat smooth, darkest;
+    cv::GaussianBlur(gray, smooth, {5, 5}, 0);
+    const cv::Mat element = cv::getStructuringElement(cv::MORPH_RECT, {window, window});
+    LocalContrast contrast;
+    cv::dilate(smooth, contrast.brightest, element);
+    cv::erode(smooth, darkest, element);
+    contrast.range = contrast.brightest - darkest;
+    const double level =
+        cv::threshold(contrast.range, contrast.isHigh, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
+    if (level < minContrast)
+        contrast.isHigh = contrast.range > minContrast;
+    return contrast;
+}
+
+} // namespace
+
+void CBinarization::LocalThreshold(cv::Mat &source, int blockSize, int offset, cv::Mat &destination)
+{
+    cv::adaptiveThreshold(ToGrayBlueHeavy(source), destination, 255, cv::ADAPTIVE_THRESH_GAUSSIAN_C,
+                          cv::THRESH_BINARY, blockSize, offset);
+}
+
+// Around writing a pixel is paper when it is close to the brightest one near it; elsewhere when it
+// is no darker than the background less its noise.
+cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, int contrastWindow,
+                                         double contrastFraction)
+{
+    if (IsEmptyPicture(source))
+        return {};
+    const cv::Mat gray = ToGray(source);
+    cv::Mat limit = DarkestPaper(gray, backgroundWindow, minNoise, maxNoise);
+
+    LocalContrast contrast = MeasureContrast(gray, contrastWindow);
+    contrast.range.convertTo(contrast.range, CV_8U, contrastFraction);
+    cv::subtract(contrast.brightest, contrast.range, limit, contrast.isHigh);
+    return gray > limit;
+}
+
+bool CBinarization::RGChannelThreshold(cv::Mat &source, int blockSize, int offset,
+                                       cv::Mat &destination)
+{
+    if (source.channels() != 3)
+        return false;
+    cv::Mat green, red;
+    cv::extractChannel(source, green, 1);
+    cv::extractChannel(source, red, 2);
+    LocalThreshold(green, blockSize, offset, green);
+    LocalThreshold(red, blockSize, offset, red);
+    destination = green & red;
+    return true;
+}

@@ -1,0 +1,205 @@
+#include "capture/imaging/cut_page.h"
+
+#include "capture/imaging/border_strips.h"
+#include "capture/imaging/picture_tools.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr double backgroundScale = 0.05;
+constexpr int saturationWindow = 9;
+constexpr double cornerRadius = 0.02; // of a card's longer side
+
+// How far the frame in which black edges are looked for reaches into the picture. That the side
+// margin comes from the height, and the other from the width, is how the ratios were tuned.
+struct Margins
+{
+    Margins(cv::Size picture, float ratio)
+        : side(static_cast<int>(picture.height * ratio)),
+          top(static_cast<int>(picture.width * ratio))
+    {
+    }
+    int side;
+    int top;
+};
+
+int CardCornerRadius(cv::Size picture)
+{
+    return static_cast<int>(std::max(picture.height, picture.width) * cornerRadius);
+}
+
+void ClearBetween(cv::Mat &mask, cv::Point from, cv::Point to)
+{
+    if (from.x <= to.x && from.y <= to.y)
+        cv::rectangle(mask, from, to, 0, cv::FILLED);
+}
+
+// Paper, ink and black edges of a page, known only near its border.
+struct BorderMap
+{
+    cv::Mat value;  // brightness
+    cv::Mat paper;  // 255 where paper is
+    cv::Mat black;  // 255 where a black edge is
+    cv::Mat soiled; // black edges and what lies close to them: no place to take a colour from
+};
+
+// Brightness that still counts as paper, on the small scale.
+cv::Mat SmallBackground(const cv::Mat &picture, float ratio)
+{
+    const int longer = std::max(picture.rows, picture.cols);
+    const int side = 2 * static_cast<int>(longer * ratio * 8 * 0.05f * 0.5f) + 1;
+    return SmoothBackground(BrightestChannel(Shrink(picture, backgroundScale)),
+                            {1, BackgroundSettings::Box, side, 25, 40});
+}
+
+// Bright, saturated pixels near the border are coloured paper.
+void AddColouredPaper(cv::Mat &paper, const cv::Mat &picture, const cv::Mat &value,
+                      const Margins &margins, const BorderStrips &strips)
+{
+    for (const cv::Rect &strip : strips.Rects()) {
+        const cv::Rect seen = GrowWithin(strip, saturationWindow / 2, picture.size());
+        cv::Mat hsv, saturation;
+        cv::cvtColor(picture(seen), hsv, cv::COLOR_BGR2HSV);
+        cv::extractChannel(hsv, saturation, 1);
+        cv::blur(saturation, saturation, {saturationWindow, saturationWindow});
+        for (int y = strip.y; y < strip.br().y; y++) {
+            const bool isTopOrBottom = y < margins.top || y >= picture.rows - margins.top;
+            const uchar *brightness = value.ptr(y);
+            const uchar *colour = saturation.ptr(y - seen.y);
+            uchar *mask = paper.ptr(y);
+            for (int x = strip.x; x < strip.br().x; x++) {
+                const bool isInBand =
+                    isTopOrBottom || x < margins.side || x >= picture.cols - margins.side;
+                if (isInBand && !mask[x] && brightness[x] > 80 &&
+                    colour[x - seen.x] > 7650 / brightness[x])
+                    mask[x] = 255;
+            }
+        }
+    }
+}
+
+BorderMap MapBorder(cv::Mat &picture, float ratio, int size, EPageType pageType)
+{
+    const Margins margins(picture.size(), ratio);
+    const int beyond = pageType == ePageCard ? CardCornerRadius(picture.size()) : 0;
+    const int depth = std::max(size, beyond) + 1;
+    const BorderStrips strips(picture.size(), margins.side + depth, margins.top + depth);
+
+    BorderMap map;
+    map.value = BrightestChannel(picture);
+    cv::Mat background;
+    cv::resize(SmallBackground(picture, ratio), background, picture.size(), 0, 0, cv::INTER_LINEAR);
+    map.paper = map.value > background;
+    if (picture.channels() > 1)
+        AddColouredPaper(map.paper, picture, map.value, margins, strips);
+    strips.Morph(map.paper, cv::MORPH_CLOSE, size, 0);
+
+    map.black = CreateBlackEdgeMaskImage(picture, ratio, pageType) & ~map.paper;
+    if (pageType != ePageCard) {
+        map.soiled = map.black.clone();
+        strips.Morph(map.soiled, cv::MORPH_DILATE, size, 0);
+    }
+    return map;
+}
+
+// Repaints black edges inwards from the border, up to the first clean paper and in its colour.
+class BorderPainter
+{
+public:
+    BorderPainter(cv::Mat &picture, BorderMap &map, bool keepsColour, bool whiten)
+        : m_picture(picture), m_map(map), m_keepsColour(keepsColour), m_whiten(whiten)
+    {
+    }
+
+    void PaintFrom(cv::Point start, cv::Point step, int limit)
+    {
+        if (m_map.black.at<uchar>(start) != 255)
+            return;
+        const cv::Rect inside({}, m_picture.size());
+        cv::Point point = start;
+        for (int i = 0; i < limit && inside.contains(point); i++, point += step) {
+            if (m_map.paper.at<uchar>(point) && !m_map.soiled.at<uchar>(point)) {
+                Paint(start, step, i + 1, ColourAt(point));
+                return;
+            }
+        }
+    }
+
+private:
+    cv::Vec3b ColourAt(cv::Point point) const
+    {
+        if (m_keepsColour)
+            return m_picture.at<cv::Vec3b>(point);
+        return cv::Vec3b::all(m_whiten ? 255 : m_map.value.at<uchar>(point));
+    }
+
+    void Paint(cv::Point point, cv::Point step, int length, const cv::Vec3b &colour)
+    {
+        for (int i = 0; i < length; i++, point += step) {
+            std::copy_n(colour.val, m_picture.channels(),
+                        m_picture.ptr(point.y) + point.x * m_picture.channels());
+            m_map.black.at<uchar>(point) = 0;
+            m_map.soiled.at<uchar>(point) = 0;
+        }
+    }
+
+    cv::Mat &m_picture;
+    BorderMap &m_map;
+    const bool m_keepsColour;
+    const bool m_whiten;
+};
+
+} // namespace
+
+cv::Mat CreateBlackEdgeMaskImage(cv::Mat &picture, float ratio, EPageType pageType)
+{
+    cv::Mat mask(picture.size(), CV_8U, cv::Scalar(255));
+    const Margins margins(picture.size(), ratio);
+    const cv::Point first(margins.side, margins.top);
+    const cv::Point last(picture.cols - margins.side, picture.rows - margins.top);
+    if (pageType != ePageCard) {
+        ClearBetween(mask, first, last - cv::Point(1, 1));
+        return mask;
+    }
+    const int r = CardCornerRadius(picture.size());
+    if (last.x - first.x <= 2 * r || last.y - first.y <= 2 * r)
+        return mask;
+    for (int x : {first.x + r, last.x - r})
+        for (int y : {first.y + r, last.y - r})
+            cv::circle(mask, {x, y}, r, 0, cv::FILLED);
+    ClearBetween(mask, first + cv::Point(r, 0), last - cv::Point(r, 0));
+    ClearBetween(mask, first + cv::Point(0, r), last - cv::Point(0, r));
+    return mask;
+}
+
+bool CCutPage::PadBlackEdgeRegion(cv::Mat &picture, bool whiten, float ratio, int size,
+                                  EPageType pageType)
+{
+    if (IsEmptyPicture(picture))
+        return false;
+    if (picture.channels() == 1 && pageType == ePageColor) {
+        pageType = ePageDocument;
+        whiten = false;
+    }
+    BorderMap map = MapBorder(picture, ratio, size, pageType);
+    if (pageType == ePageCard) {
+        picture.setTo(cv::Scalar::all(255), map.black);
+        return true;
+    }
+
+    BorderPainter painter(picture, map, pageType == ePageColor, whiten);
+    const Margins margins(picture.size(), ratio);
+    for (int x = 0; x < picture.cols; x++) {
+        painter.PaintFrom({x, 0}, {0, 1}, margins.top + size);
+        painter.PaintFrom({x, picture.rows - 1}, {0, -1}, margins.top + size);
+    }
+    for (int y = 0; y < picture.rows; y++) {
+        painter.PaintFrom({0, y}, {1, 0}, margins.side + size);
+        painter.PaintFrom({picture.cols - 1, y}, {-1, 0}, margins.side + size);
+    }
+    return true;
+}

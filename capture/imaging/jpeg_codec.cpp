@@ -1,0 +1,240 @@
+#include "capture/imaging/jpeg_codec.h"
+
+#include "capture/imaging/picture_tools.h"
+#include "common/safe_file.h"
+
+#include <csetjmp>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+
+#include <jpeglib.h>
+
+#include <jerror.h>
+
+namespace
+{
+
+// libjpeg ends the program on a fatal error unless it is given another way out.
+struct ErrorExit
+{
+    jpeg_error_mgr manager; // first, so that libjpeg's pointer to it is a pointer to this
+    jmp_buf back;
+};
+
+void ima_jpeg_error_exit(j_common_ptr codec)
+{
+    longjmp(reinterpret_cast<ErrorExit *>(codec->err)->back, 1);
+}
+
+void Silent(j_common_ptr) {}
+
+jpeg_error_mgr *InstallErrorExit(ErrorExit &errors)
+{
+    jpeg_std_error(&errors.manager);
+    errors.manager.error_exit = ima_jpeg_error_exit;
+    errors.manager.output_message = Silent;
+    return &errors.manager;
+}
+
+// Collects the stream in memory. libjpeg's own memory destination leaves a pointer to freed memory
+// behind when it fails half way.
+struct MemoryDestination
+{
+    jpeg_destination_mgr manager; // first, see ErrorExit
+    unsigned char *buffer = nullptr;
+    size_t capacity = 0;
+};
+
+MemoryDestination &DestinationOf(j_compress_ptr codec)
+{
+    return *reinterpret_cast<MemoryDestination *>(codec->dest);
+}
+
+void Grow(j_compress_ptr codec, size_t capacity)
+{
+    MemoryDestination &destination = DestinationOf(codec);
+    void *larger = realloc(destination.buffer, capacity);
+    if (!larger)
+        ERREXIT1(codec, JERR_OUT_OF_MEMORY, 10);
+    const size_t used = destination.capacity;
+    destination.buffer = static_cast<unsigned char *>(larger);
+    destination.capacity = capacity;
+    destination.manager.next_output_byte = destination.buffer + used;
+    destination.manager.free_in_buffer = capacity - used;
+}
+
+void BeginOutput(j_compress_ptr codec)
+{
+    // A page at quality 90 takes about a quarter of a byte a pixel: most never grow.
+    Grow(codec, static_cast<size_t>(codec->image_width) * codec->image_height / 4 + 4096);
+}
+
+boolean OutputFull(j_compress_ptr codec)
+{
+    Grow(codec, DestinationOf(codec).capacity * 2);
+    return TRUE;
+}
+
+void EndOutput(j_compress_ptr) {}
+
+struct JpegSettings
+{
+    int xDpi;
+    int yDpi;
+    int quality;
+};
+
+void Configure(jpeg_compress_struct &codec, const cv::Mat &image, const JpegSettings &settings)
+{
+    codec.image_width = static_cast<JDIMENSION>(image.cols);
+    codec.image_height = static_cast<JDIMENSION>(image.rows);
+    codec.input_components = image.channels();
+    codec.in_color_space = image.channels() == 1 ? JCS_GRAYSCALE : JCS_EXT_BGR;
+    jpeg_set_defaults(&codec);
+    jpeg_set_quality(&codec, settings.quality, TRUE);
+    codec.density_unit = 1; // dots per inch
+    codec.X_density = static_cast<UINT16>(settings.xDpi);
+    codec.Y_density = static_cast<UINT16>(settings.yDpi);
+}
+
+// Nothing here owns memory in C++ ways: a fatal error jumps over destructors.
+bool Encode(const cv::Mat &image, const JpegSettings &settings, MemoryDestination &destination)
+{
+    jpeg_compress_struct codec;
+    ErrorExit errors;
+    codec.err = InstallErrorExit(errors);
+    if (setjmp(errors.back)) {
+        jpeg_destroy_compress(&codec);
+        return false;
+    }
+    jpeg_create_compress(&codec);
+    destination.manager.init_destination = BeginOutput;
+    destination.manager.empty_output_buffer = OutputFull;
+    destination.manager.term_destination = EndOutput;
+    codec.dest = &destination.manager;
+
+    Configure(codec, image, settings);
+    jpeg_start_compress(&codec, TRUE);
+    while (codec.next_scanline < codec.image_height) {
+        JSAMPROW row = const_cast<JSAMPROW>(image.ptr(static_cast<int>(codec.next_scanline)));
+        jpeg_write_scanlines(&codec, &row, 1);
+    }
+    jpeg_finish_compress(&codec);
+    jpeg_destroy_compress(&codec);
+    return true;
+}
+
+struct Free
+{
+    void operator()(unsigned char *memory) const { free(memory); }
+};
+
+struct EncodedJpeg
+{
+    std::unique_ptr<unsigned char, Free> data; // null after a failure
+    size_t size = 0;
+};
+
+EncodedJpeg Encode(const cv::Mat &image, const JpegSettings &settings)
+{
+    EncodedJpeg result;
+    const bool isSupported = !IsEmptyPicture(image) && image.depth() == CV_8U && image.dims == 2 &&
+                             (image.channels() == 1 || image.channels() == 3);
+    if (!isSupported)
+        return result;
+    MemoryDestination destination;
+    const bool encoded = Encode(image, settings, destination);
+    result.data.reset(destination.buffer);
+    if (!encoded)
+        result.data.reset();
+    else
+        result.size = destination.capacity - destination.manager.free_in_buffer;
+    return result;
+}
+
+// A header that promises far more pixels than its data could hold is damaged; believing it would
+// cost gigabytes.
+bool IsPlausible(const jpeg_decompress_struct &codec, unsigned long length)
+{
+    constexpr unsigned long maxPixelsPerByte = 4096;
+    return static_cast<unsigned long>(codec.image_width) * codec.image_height / maxPixelsPerByte <=
+           length;
+}
+
+// The picture belongs to the caller, so that a fatal error jumps over no destructor.
+bool Decode(const unsigned char *data, unsigned long length, cv::Mat &picture)
+{
+    jpeg_decompress_struct codec;
+    ErrorExit errors;
+    codec.err = InstallErrorExit(errors);
+    if (setjmp(errors.back)) {
+        jpeg_destroy_decompress(&codec);
+        return false;
+    }
+    jpeg_create_decompress(&codec);
+    jpeg_mem_src(&codec, data, length);
+    jpeg_read_header(&codec, TRUE);
+    const bool isGray = codec.out_color_space == JCS_GRAYSCALE;
+    if ((!isGray && codec.out_color_space != JCS_RGB) || !IsPlausible(codec, length)) {
+        jpeg_destroy_decompress(&codec);
+        return false;
+    }
+    if (!isGray)
+        codec.out_color_space = JCS_EXT_BGR;
+    jpeg_start_decompress(&codec);
+    try {
+        picture.create(static_cast<int>(codec.output_height), static_cast<int>(codec.output_width),
+                       isGray ? CV_8UC1 : CV_8UC3);
+    } catch (const std::exception &) { // out of memory
+        jpeg_destroy_decompress(&codec);
+        return false;
+    }
+    while (codec.output_scanline < codec.output_height) {
+        JSAMPROW row = picture.ptr(static_cast<int>(codec.output_scanline));
+        jpeg_read_scanlines(&codec, &row, 1);
+    }
+    jpeg_finish_decompress(&codec);
+    jpeg_destroy_decompress(&codec);
+    return true;
+}
+
+} // namespace
+
+bool CSaveImageAsJPG::SaveImage(const char *path, const cv::Mat &image, int xDpi, int yDpi,
+                                int quality)
+{
+    if (!path)
+        return false;
+    const EncodedJpeg encoded = Encode(image, {xDpi, yDpi, quality});
+    if (!encoded.data || !ReplaceFile(path, encoded.data.get(), encoded.size))
+        return false;
+    m_fileName = path;
+    return true;
+}
+
+bool CSaveImageAsJPG::SaveImage(unsigned char **buffer, unsigned long *size, const cv::Mat &image,
+                                int xDpi, int yDpi, int quality)
+{
+    if (!buffer || !size)
+        return false;
+    EncodedJpeg encoded = Encode(image, {xDpi, yDpi, quality});
+    if (!encoded.data)
+        return false;
+    *buffer = encoded.data.release();
+    *size = encoded.size;
+    return true;
+}
+
+cv::Mat CSaveImageAsJPG::DecodeImage(const unsigned char *data, unsigned long length)
+{
+    cv::Mat picture;
+    if (!data || length == 0 || !Decode(data, length, picture))
+        return {};
+    return picture;
+}
+
+bool CSaveImageAsJPG::SaveJ2KImage(const char *, const cv::Mat &, int, int, int)
+{
+    return false;
+}

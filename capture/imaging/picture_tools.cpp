@@ -1,0 +1,112 @@
+#include "capture/imaging/picture_tools.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <cmath>
+
+namespace
+{
+
+cv::Mat ConvertToGray(const cv::Mat &picture, int code)
+{
+    if (picture.channels() == 1)
+        return picture;
+    cv::Mat gray;
+    cv::cvtColor(picture, gray, code);
+    return gray;
+}
+
+using Combine = void (*)(cv::InputArray, cv::InputArray, cv::OutputArray);
+
+cv::Mat CombineChannels(const cv::Mat &picture, Combine combine)
+{
+    if (picture.channels() == 1)
+        return picture.clone();
+    std::vector<cv::Mat> channels;
+    cv::split(picture, channels);
+    for (size_t i = 1; i < channels.size(); i++)
+        combine(channels[0], channels[i], channels[0]);
+    return channels[0];
+}
+
+} // namespace
+
+cv::Mat ToGray(const cv::Mat &picture)
+{
+    return ConvertToGray(picture, cv::COLOR_BGR2GRAY);
+}
+
+cv::Mat ToGrayBlueHeavy(const cv::Mat &picture)
+{
+    return ConvertToGray(picture, cv::COLOR_RGB2GRAY);
+}
+
+cv::Mat DarkestChannel(const cv::Mat &picture)
+{
+    return CombineChannels(picture, cv::min);
+}
+
+cv::Mat BrightestChannel(const cv::Mat &picture)
+{
+    return CombineChannels(picture, cv::max);
+}
+
+cv::Mat Shrink(const cv::Mat &picture, double scale)
+{
+    cv::Mat small;
+    if (std::min(picture.cols, picture.rows) * scale < 1)
+        cv::resize(picture, small,
+                   {std::max(1, cvRound(picture.cols * scale)),
+                    std::max(1, cvRound(picture.rows * scale))});
+    else
+        cv::resize(picture, small, {}, scale, scale, cv::INTER_LINEAR);
+    return small;
+}
+
+cv::Mat SmoothBackground(const cv::Mat &small, const BackgroundSettings &settings)
+{
+    cv::Mat background;
+    if (settings.filter == BackgroundSettings::Median)
+        cv::medianBlur(small, background, settings.filterSize);
+    else
+        cv::blur(small, background, {settings.filterSize, settings.filterSize});
+    cv::subtract(background, settings.offset, background);
+    cv::max(background, settings.floor, background);
+    return background;
+}
+
+cv::Mat EstimateBackground(const cv::Mat &gray, const BackgroundSettings &settings)
+{
+    cv::Mat background;
+    cv::resize(SmoothBackground(Shrink(gray, settings.scale), settings), background, gray.size());
+    return background;
+}
+
+void AddGradientEnergy(const cv::Mat &gray, int kernelSize, cv::Mat &energy)
+{
+    cv::Mat slope;
+    for (const cv::Point order : {cv::Point(1, 0), cv::Point(0, 1)}) {
+        cv::Sobel(gray, slope, CV_32F, order.x, order.y, kernelSize);
+        energy += cv::abs(slope);
+    }
+}
+
+double EdgeThreshold(const cv::Mat &energy, double factor)
+{
+    cv::Scalar mean, deviation;
+    cv::meanStdDev(energy, mean, deviation);
+    return mean[0] + factor * std::sqrt(deviation[0]);
+}
+
+std::vector<std::vector<cv::Point>> OuterContours(const cv::Mat &mask)
+{
+    std::vector<std::vector<cv::Point>> contours;
+    cv::findContours(mask, contours, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
+    return contours;
+}
+
+void FillContour(cv::Mat &picture, const std::vector<cv::Point> &contour, const cv::Scalar &value)
+{
+    const std::vector<std::vector<cv::Point>> contours{contour};
+    cv::drawContours(picture, contours, 0, value, cv::FILLED);
+}

@@ -1,0 +1,290 @@
+#include "testkit/camera/simulated_camera.h"
+
+#include "testkit/camera/desk_picture.h"
+#include "testkit/camera/frame_loop.h"
+#include "testkit/camera/machine_files.h"
+#include "testkit/camera/video_node.h"
+
+#include <QGuiApplication>
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <fcntl.h>
+#include <filesystem>
+#include <fstream>
+#include <linux/input.h>
+#include <mutex>
+#include <opencv2/imgcodecs.hpp>
+#include <opencv2/imgproc.hpp>
+#include <stdexcept>
+#include <umockdev.h>
+#include <unistd.h>
+
+namespace fs = std::filesystem;
+
+namespace
+{
+
+const char kInputDevices[] = "/proc/bus/input/devices";
+const char kKeyboard[] = "I: Bus=0011 Vendor=0001 Product=0001 Version=ab41\n"
+                         "N: Name=\"AT Translated Set 2 keyboard\"\nP: Phys=isa0060/serio0/input0\n"
+                         "S: Sysfs=/devices/platform/i8042/serio0/input/input0\nU: Uniq=\n"
+                         "H: Handlers=sysrq kbd event0 leds \nB: PROP=0\nB: EV=120013\n\n";
+
+std::vector<SimulatedControl> CommonControls()
+{
+    return {{V4L2_CID_BRIGHTNESS, -64, 64, 1, 0},
+            {V4L2_CID_CONTRAST, 0, 64, 1, 32},
+            {V4L2_CID_SATURATION, 0, 128, 1, 64},
+            {V4L2_CID_GAMMA, 72, 500, 1, 100},
+            {V4L2_CID_SHARPNESS, 0, 15, 1, 3}};
+}
+
+FrameLoop::Painter FixedPicture(const cv::Mat &picture)
+{
+    return [picture = picture.clone()](int width, int height) {
+        cv::Mat scaled;
+        cv::resize(picture, scaled, {width, height}, 0, 0, cv::INTER_AREA);
+        return scaled;
+    };
+}
+
+} // namespace
+
+class SimulatedCamera::Private
+{
+public:
+    SimulatedCameraOptions options;
+    int number = 0;
+    std::shared_ptr<CameraFaults> faults = std::make_shared<CameraFaults>();
+    std::shared_ptr<FrameLoop> frames = std::make_shared<FrameLoop>();
+
+    mutable std::mutex mutex;
+    FrameLoop::Painter painter;
+    // While it is plugged in
+    std::unique_ptr<MachineFiles> files;
+    std::shared_ptr<VideoNode> node;
+    int buttonPipe = -1;
+    long streamedBefore = 0;
+
+    void Show(FrameLoop::Painter newPainter)
+    {
+        std::lock_guard lock(mutex);
+        painter = newPainter;
+        frames->SetPainter(std::move(newPainter));
+    }
+};
+
+SimulatedCamera::SimulatedCamera(std::unique_ptr<Private> d) : d(std::move(d)) {}
+
+SimulatedCamera::~SimulatedCamera() = default;
+
+std::string SimulatedCamera::Node() const
+{
+    return "/dev/video" + std::to_string(2 * d->number);
+}
+
+void SimulatedCamera::Show(DeskScene scene)
+{
+    d->Show([scene](int width, int height) { return DrawDesk(scene, width, height); });
+}
+
+void SimulatedCamera::Show(const cv::Mat &picture)
+{
+    d->Show(FixedPicture(picture));
+}
+
+cv::Mat SimulatedCamera::Picture(int width, int height) const
+{
+    FrameLoop::Painter painter;
+    {
+        std::lock_guard lock(d->mutex);
+        painter = d->painter;
+    }
+    return painter(width, height);
+}
+
+void SimulatedCamera::PressButton()
+{
+    std::lock_guard lock(d->mutex);
+    for (int pressed : {1, 0}) {
+        input_event events[2] = {};
+        events[0].type = EV_KEY;
+        events[0].code = KEY_CAMERA;
+        events[0].value = pressed;
+        events[1].type = EV_SYN;
+        if (d->buttonPipe >= 0 && write(d->buttonPipe, events, sizeof events) < 0)
+            return; // nobody listens, and the pipe is full of earlier presses
+    }
+}
+
+void SimulatedCamera::RefuseStreaming(int times)
+{
+    d->faults->refusedStarts = times;
+}
+
+void SimulatedCamera::RefuseFormat(bool refuse)
+{
+    d->faults->refuseFormat = refuse;
+}
+
+void SimulatedCamera::AnswerFormat(unsigned pixelFormat)
+{
+    d->faults->answeredFormat = pixelFormat;
+}
+
+void SimulatedCamera::DamageFrames(bool damage)
+{
+    d->faults->damageFrames = damage;
+}
+
+void SimulatedCamera::Stall(bool stall)
+{
+    d->faults->stall = stall;
+}
+
+void SimulatedCamera::OmitHuffmanTables(bool omit)
+{
+    d->frames->OmitHuffmanTables(omit);
+}
+
+int SimulatedCamera::OpenCount() const
+{
+    std::lock_guard lock(d->mutex);
+    return d->node ? d->node->OpenCount() : 0;
+}
+
+long SimulatedCamera::FramesStreamed() const
+{
+    std::lock_guard lock(d->mutex);
+    return d->streamedBefore + (d->node ? d->node->FramesStreamed() : 0);
+}
+
+class SimulatedDesk::Private
+{
+public:
+    std::mutex mutex;
+    std::unique_ptr<QGuiApplication> application; // only where the program has none
+    UMockdevTestbed *testbed = nullptr;
+    std::string root;
+    std::vector<std::unique_ptr<SimulatedCamera>> cameras;
+
+    void Connect(SimulatedCamera::Private &camera);
+    void Disconnect(SimulatedCamera::Private &camera);
+    void Attach(const std::string &node, std::shared_ptr<DeviceNode> device);
+    void ListInputDevices();
+};
+
+SimulatedDesk::SimulatedDesk() : d(std::make_unique<Private>())
+{
+    if (!QCoreApplication::instance()) {
+        static int count = 3;
+        static char name[] = "simulation", option[] = "-platform", value[] = "offscreen";
+        static char *arguments[] = {name, option, value, nullptr};
+        d->application = std::make_unique<QGuiApplication>(count, arguments);
+    }
+    d->testbed = umockdev_testbed_new();
+    if (!umockdev_in_mock_environment())
+        throw std::runtime_error("simulated devices need LD_PRELOAD=libumockdev-preload.so.0");
+    gchar *root = umockdev_testbed_get_root_dir(d->testbed);
+    d->root = root;
+    g_free(root);
+    fs::create_directories(d->root + "/dev/.node"); // hides the machine's own devices
+    fs::create_directories(d->root + "/proc/bus/input");
+    d->ListInputDevices();
+}
+
+SimulatedDesk::~SimulatedDesk()
+{
+    for (const auto &camera : d->cameras)
+        Unplug(*camera);
+    g_object_unref(d->testbed);
+}
+
+SimulatedCamera &SimulatedDesk::PlugIn(const SimulatedCameraOptions &options)
+{
+    auto data = std::make_unique<SimulatedCamera::Private>();
+    data->options = options;
+    if (options.controls.empty())
+        data->options.controls = CommonControls();
+    std::unique_ptr<SimulatedCamera> camera(new SimulatedCamera(std::move(data)));
+    camera->Show(DeskScene::Page);
+
+    std::lock_guard lock(d->mutex);
+    camera->d->number = static_cast<int>(d->cameras.size());
+    d->cameras.push_back(std::move(camera));
+    d->Connect(*d->cameras.back()->d);
+    return *d->cameras.back();
+}
+
+void SimulatedDesk::Unplug(SimulatedCamera &camera)
+{
+    std::lock_guard lock(d->mutex);
+    d->Disconnect(*camera.d);
+}
+
+void SimulatedDesk::Replug(SimulatedCamera &camera)
+{
+    std::lock_guard lock(d->mutex);
+    d->Disconnect(*camera.d);
+    d->Connect(*camera.d);
+}
+
+void SimulatedDesk::Private::Connect(SimulatedCamera::Private &camera)
+{
+    {
+        std::lock_guard lock(camera.mutex);
+        camera.files = std::make_unique<MachineFiles>(root, camera.options, camera.number);
+        const MachineFiles &files = *camera.files;
+        camera.node =
+            std::make_shared<VideoNode>(camera.options, files.BusInfo(), root + files.PictureNode(),
+                                        camera.frames, camera.faults);
+        Attach(files.PictureNode(), camera.node);
+        Attach(files.MetadataNode(),
+               std::make_shared<MetadataNode>(camera.options.name, files.BusInfo()));
+        if (!files.ButtonNode().empty())
+            camera.buttonPipe =
+                open((root + files.ButtonNode()).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+        umockdev_testbed_uevent(testbed, files.PictureDevice().c_str(), "add");
+    }
+    ListInputDevices();
+}
+
+void SimulatedDesk::Private::Disconnect(SimulatedCamera::Private &camera)
+{
+    {
+        std::lock_guard lock(camera.mutex);
+        if (!camera.files)
+            return;
+        camera.node->Unplug();
+        umockdev_testbed_uevent(testbed, camera.files->PictureDevice().c_str(), "remove");
+        umockdev_testbed_detach_ioctl(testbed, camera.files->PictureNode().c_str(), nullptr);
+        umockdev_testbed_detach_ioctl(testbed, camera.files->MetadataNode().c_str(), nullptr);
+        if (camera.buttonPipe >= 0)
+            close(camera.buttonPipe);
+        camera.buttonPipe = -1;
+        camera.streamedBefore += camera.node->FramesStreamed();
+        camera.node.reset();
+        camera.files.reset();
+    }
+    ListInputDevices();
+}
+
+void SimulatedDesk::Private::Attach(const std::string &node, std::shared_ptr<DeviceNode> device)
+{
+    UMockdevIoctlBase *handler = NewRequestHandler(std::move(device));
+    umockdev_testbed_attach_ioctl(testbed, node.c_str(), handler, nullptr);
+    g_object_unref(handler); // the testbed holds it
+}
+
+void SimulatedDesk::Private::ListInputDevices()
+{
+    std::string text = kKeyboard;
+    for (const auto &camera : cameras)
+        if (camera->d->files)
+            text += camera->d->files->InputDescription();
+    // Readers see the old list or the new one.
+    const std::string path = root + kInputDevices;
+    std::ofstream(path + ".new") << text;
+    fs::rename(path + ".new", path);
+}
