@@ -97,11 +97,8 @@ protected:
 private:
     struct Border
     {
-        int side = 0;
         int width = 0;
-        int red = 0;
-        int green = 0;
-        int blue = 0;
+        QColor color;
     };
 
     void SetupUI();
@@ -111,11 +108,11 @@ private:
     void SetButtonPicture(QToolButton *button, const QString &picture);
     QString Picture(const QString &name) const;
     void UpdateWindowMenu();
-    bool IsMaximized() const;
     bool MayMaximize() const;
-    bool IsAtScreenEdge(QPoint cursor) const;
+    void Drag(QPoint cursor);
+    void Drop(QPoint cursor);
     void RestoreUnderCursor(QPoint cursor);
-    void DrawBorder(QPainter &painter, const Border &border);
+    bool IsAtScreenEdge(QPoint cursor) const;
 
     QWidget *m_pParentWindow;
     int m_iUiStyle;
@@ -135,7 +132,9 @@ private:
     QToolButton *m_pButtonMenu = nullptr;
     QToolButton *m_pButtonSetting = nullptr;
     QColor m_background{153, 153, 153};
-    std::array<Border, 4> m_borders;
+    std::array<Border, 4> m_borders; // top, right, bottom, left
+    // What the bar did itself; the window manager's doings don't count.
+    bool m_bMaximized = false;
     QPoint m_restorePos;
     QSize m_restoreSize;
     bool m_bPressed = false;

@@ -1,0 +1,48 @@
+#include "capture/base/widgets/base_dialog.h"
+
+#include "capture/base/widgets/title_bar.h"
+
+#include <QVBoxLayout>
+
+ZBaseDialog::ZBaseDialog(int style, QWidget *parent) : QDialog(parent), m_iUiStyle(style) {}
+
+ZBaseDialog::~ZBaseDialog() = default;
+
+void ZBaseDialog::UseDiyTitleBar(QLayout *content)
+{
+    m_bUseDiyTitleBar = true;
+    setWindowFlags(windowFlags() | Qt::FramelessWindowHint);
+    if (!m_pTitleBar)
+        m_pTitleBar = new TitleBar(m_iUiStyle, this);
+    m_pTitleBar->setButtonType(CLOSE_BUTTON);
+    m_pTitleBar->setTitleContent(windowTitle(), 12);
+
+    auto *layout = new QVBoxLayout(this);
+    layout->setSizeConstraint(QLayout::SetFixedSize);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(0);
+    layout->addWidget(m_pTitleBar);
+    layout->addLayout(content);
+}
+
+TitleBar *ZBaseDialog::GetTitleBar()
+{
+    return m_pTitleBar;
+}
+
+bool ZBaseDialog::IsUseDiyTitleBar()
+{
+    return m_pTitleBar || m_bUseDiyTitleBar;
+}
+
+void ZBaseDialog::SetTitleBorder(int side, int width, QColor color)
+{
+    if (m_pTitleBar && m_bUseDiyTitleBar)
+        m_pTitleBar->SetBorder(side, width, color);
+}
+
+void ZBaseDialog::SetTitleIcon(QString path, QSize size)
+{
+    if (m_pTitleBar && m_bUseDiyTitleBar)
+        m_pTitleBar->setTitleIcon(path, size);
+}
