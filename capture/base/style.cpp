@@ -3,8 +3,10 @@
 #include "capture/base/app_log.h"
 #include "capture/base/settings.h"
 #include "capture/base/widgets/base_dialog.h"
+#include "capture/base/ztool.h"
 
 #include <QApplication>
+#include <QBuffer>
 #include <QFile>
 #include <QFontDatabase>
 #include <QImage>
@@ -129,8 +131,8 @@ QString GetTitleIconByDataFile()
         QString("%1/VidorraV4_%2.png").arg(AppTempDir(), QString::number(g_iDeviceBrand));
     if (!QFile::exists(path)) {
         const QByteArray data = QByteArray::fromBase64(QByteArray::fromStdString(g_strIconBase64));
-        const QImage icon = QImage::fromData(data);
-        if (!icon.isNull() && icon.save(path))
+        QBuffer png;
+        if (QImage::fromData(data).save(&png, "PNG") && ZTool::WriteFile(path, png.data()))
             g_strIconPath = path.toStdString();
     }
     return path;

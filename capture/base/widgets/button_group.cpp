@@ -85,8 +85,8 @@ void ZButtonGroup::SetButtonQss(QPushButton *button)
     };
     button->setStyleSheet(
         fill("#%4 { background-color: rgba(%1, %2, %3, 0%); border: none; } \n", m_buttonColor) +
-        fill("#%4:hover { background-color: rgb(%1, %2, %3, 100%); } \n", m_checkedColor) +
-        fill("#%4:pressed, #%4:checked { background-color: rgb(%1, %2, %3, 0%); } \n",
+        fill("#%4:hover { background-color: rgba(%1, %2, %3, 100%); } \n", m_checkedColor) +
+        fill("#%4:pressed, #%4:checked { background-color: rgba(%1, %2, %3, 0%); } \n",
              m_checkedColor));
 }
 

@@ -103,6 +103,7 @@ void TitleBar::SetupUI()
     m_pIcon = new QToolButton(this);
     m_pIcon->setObjectName("TitleIcon");
     m_pIcon->setFocusPolicy(Qt::NoFocus);
+    m_pIcon->setAutoRaise(true);
     m_pTitleContent = new QLabel(this);
     m_pTitleContent->setObjectName("TitleContent");
     m_pTitleContent->setTextFormat(Qt::PlainText);
