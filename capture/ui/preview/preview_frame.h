@@ -12,7 +12,6 @@
 #include <opencv2/core.hpp>
 
 class CCaltAutoCutRectThread;
-class CVideoManagerBase;
 class CVideoScene;
 class CVideoThread;
 class CVideoView;
@@ -139,22 +138,20 @@ private:
     struct DeviceRecord
     {
         int cutType = CUT_FULL_IMAGE;
-        int width = 0;
+        int width = 0; // the size asked for; the camera's own may be smaller
         int height = 0;
-        int lastStatus = -4;
     };
 
     void CreateConnects();
-    void ConnectDeviceSelector();
-    QWidget *CreateToolBar();
+    void CreateToolBar();
     QToolButton *CreateToolButton(const char *name, const QString &tip);
     QComboBox *CreateSelector(const QString &tip);
-    bool GetComboBoxItemData(QComboBox *pComboBox, int iRow, int &iData);
+    void OnDeviceRowChanged(int row);
+    void RefreshOverlays();
+    void ShowAutoCut(bool show);
     void SelectDefaultResolution();
-    void StopAutoCut();
     void ShowHighSpeedMode(int iDeviceIdx);
     void UpdateAutoFocusCheckBox();
-    bool SwitchAutoFocus(bool bAutomatic);
 
     CVideoThread *m_pVideoThread = nullptr;
     CCaltAutoCutRectThread *m_pAutoCutThread = nullptr;
@@ -164,7 +161,7 @@ private:
     DeviceRecord m_devices[5];
     QString m_strDefaultResolution;
     bool m_bDefaultResolutionPending = false;
-    bool m_bTextItemEnabled = false;
+    int m_iAnnouncedDevice = -1;
 
     QWidget *m_pToolBar = nullptr;
     QToolButton *m_pScale2ViewBtn = nullptr;

@@ -16,7 +16,7 @@ public:
     void SetPosition(QRectF rect);
     void SetCenterRotation(double degrees);
     double angle() const { return m_angle; }
-    void SetPenWidth(double width) { m_penWidth = width; }
+    void SetPenWidth(double width);
     void RefreshCorners();
     void CreateCorners() override;
 

@@ -5,7 +5,6 @@
 #include <QGraphicsPixmapItem>
 #include <QGraphicsScene>
 #include <QList>
-#include <QMutex>
 #include <QPointer>
 
 class CCaltAutoCutRectThread;

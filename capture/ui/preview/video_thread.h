@@ -10,6 +10,7 @@
 #include <QSharedPointer>
 #include <QThread>
 #include <atomic>
+#include <functional>
 #include <opencv2/core.hpp>
 
 class CVideoManagerBase;
@@ -28,6 +29,9 @@ enum PreviewStatus
 // The preview frame owns it and calls it from the interface's thread; GetBuffer may be called from
 // anywhere. Each Start is a run of its own: what a run reports after the next one has started is
 // dropped.
+//
+// A frame is decoded once and converted for the screen once, outside the lock, and handed over
+// without a copy. Whoever is slower than the camera simply gets the newest one.
 class CVideoThread : public QThread
 {
     Q_OBJECT
@@ -71,26 +75,22 @@ protected:
     void run() override;
 
 private:
-    class Watchdog;
-
-    bool Open();
-    void Pump();
-    bool ReadFrame(ImageBuffer &buffer);
+    int ShowCamera(int slot); // how it ended
+    int ShowFrames(int slot);
+    cv::Mat Decode(ImageBuffer &buffer);
     void Publish(cv::Mat frame);
-    void ShowStatus(const QString &picture);
-    void Fail(int status, const QString &picture);
-    void Announce(std::function<void()> report);
+    void ShowStatusPicture(const char *name);
+    void Report(std::function<void()> emitSignal);
 
-    std::atomic<bool> m_bRunning{true};
+    std::atomic<bool> m_bRunning{false};
     QSharedPointer<CVideoManagerBase> m_pVideoManager;
     std::atomic<int> m_iDeviceIdx;
     std::atomic<int> m_iStatus{PREVIEW_NOT_FOUND};
-    std::atomic<int> m_iRun{0};
+    std::atomic<int> m_iRun{0}; // counts the runs
 
     QMutex m_lockFrame; // guards the two below
     cv::Mat m_frame;
     QImage m_picture;
 
-    QList<tagResolution> m_resolutions[5]; // interface's thread only
-    int m_iSlotStatus[5];
+    QList<tagResolution> m_resolutions[5]; // interface's thread only, largest area first
 };

@@ -1,0 +1,327 @@
+#include "capture/ui/preview/preview_frame.h"
+
+#include "capture/base/app_log.h"
+#include "capture/base/gui_tool.h"
+#include "capture/base/settings.h"
+#include "capture/camera/manager/video_manager_base.h"
+#include "capture/ui/preview/video_scene.h"
+#include "capture/ui/preview/video_thread.h"
+#include "capture/ui/preview/video_view.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QDebug>
+#include <QSignalBlocker>
+#include <QThread>
+#include <QToolButton>
+
+// Which camera the preview shows, in which size and how it focuses.
+
+namespace
+{
+
+constexpr long kFocus = 206;
+
+bool IsSlot(int slot)
+{
+    return slot >= 0 && slot < SLOT_COUNT;
+}
+
+// Selects the row also when it is selected already, so that everybody hears of it.
+void SelectAgain(QComboBox *selector, int row)
+{
+    {
+        const QSignalBlocker blocker(selector);
+        selector->setCurrentIndex(-1);
+    }
+    selector->setCurrentIndex(row);
+}
+
+QString SizeText(int width, int height)
+{
+    return QString("%1*%2").arg(width).arg(height);
+}
+
+} // namespace
+
+// ---- Which camera
+
+void CVideoFrame::RefreshDeviceList(int *pStatuses)
+{
+    const QString names[SLOT_COUNT] = {tr("DOC device"), tr("POR device"), tr("ADV device"),
+                                       tr("POR-IR device"), tr("ADV-IR device")};
+    qDebug("[%d,%d,%d,%d,%d]", pStatuses[0], pStatuses[1], pStatuses[2], pStatuses[3],
+           pStatuses[4]);
+    const QSignalBlocker blocker(m_pComboBoxDevice); // nothing starts here
+    m_pComboBoxDevice->clear();
+    for (int slot = 0; slot < SLOT_COUNT; ++slot)
+        if ((pStatuses[slot] & ~4) != SLOT_EMPTY)
+            m_pComboBoxDevice->addItem(names[slot], slot);
+    if (m_pComboBoxDevice->count() == 0)
+        m_pComboBoxDevice->addItem(m_pComboBoxDevice->toolTip(), -1);
+}
+
+// The size comes before the start: a camera that is already running would have to restart.
+void CVideoFrame::OnDeviceRowChanged(int row)
+{
+    RefreshResolutionList(row);
+    StartDevice(row);
+    RefreshCutType(row);
+    on_deviceComboBoxChanged(row);
+}
+
+void CVideoFrame::StartDevice(int iDeviceIdx)
+{
+    if (iDeviceIdx < 0)
+        return;
+    int slot = SLOT_DOC;
+    if (!ZQTGuiTool::GetComboBoxItemData(m_pComboBoxDevice, iDeviceIdx, slot) || slot < 0)
+        slot = SLOT_DOC;
+    if (!IsSlot(slot)) {
+        v4Log(QString("Error: unknown device index:%1").arg(slot), "StartDevice", __LINE__);
+        return;
+    }
+    if (slot == m_iCurrentDevice && m_pVideoThread->isRunning())
+        return;
+
+    ShowAutoCut(false);
+    m_pView->SetRotateAngle(0);
+    Rotate(0);
+    m_pVideoThread->Stop();
+    SetCutPageType(slot, slot == SLOT_DOC ? CUT_AUTO : CUT_FULL_IMAGE);
+    m_pVideoThread->ResetVideo(slot);
+    m_iCurrentDevice = slot;
+    if (m_bDefaultResolutionPending)
+        SelectDefaultResolution();
+    m_pVideoThread->Start();
+}
+
+void CVideoFrame::StopDevice()
+{
+    m_pVideoThread->Stop();
+}
+
+// Said once for each change: whoever hears it starts over with that camera's rules, which must not
+// happen each time a camera is tried again.
+void CVideoFrame::on_deviceComboBoxChanged(int index)
+{
+    int slot = -1;
+    if (!ZQTGuiTool::GetComboBoxItemData(m_pComboBoxDevice, index, slot) || slot < 0)
+        return;
+    m_iCurrentDevice = slot;
+    if (slot == m_iAnnouncedDevice)
+        return;
+    m_iAnnouncedDevice = slot;
+    emit sg_currentDeviceChanged(slot);
+}
+
+void CVideoFrame::on_newDeviceConnected()
+{
+    m_pVideoThread->Stop();
+    const auto manager = CVideoManagerBase::GetInstance();
+    if (!manager || manager->GetDeviceCount() == 0)
+        return;
+    m_pVideoThread->GetResolutions();
+    m_bDefaultResolutionPending = !m_strDefaultResolution.isEmpty();
+    int statuses[SLOT_COUNT];
+    manager->GetDeviceStatus(statuses);
+    RefreshDeviceList(statuses);
+    OnDeviceRowChanged(0);
+}
+
+void CVideoFrame::on_deviceOpened(int iDeviceIdx, int iDeviceType)
+{
+    ShowHighSpeedMode(iDeviceIdx);
+    if (AutoFocusAvailable(iDeviceType)) {
+        m_pBtnAutoFocus->show();
+        UpdateAutoFocusCheckBox();
+        if (iDeviceType == 10 && !m_pCheckBoxAutoFocus->isChecked())
+            m_pCheckBoxAutoFocus->click();
+    }
+    qDebug("device opened, index:%d, device type:%d", iDeviceIdx, iDeviceType);
+    emit sg_deviceOpened(iDeviceIdx, iDeviceType);
+}
+
+// The last picture, which says why it ended, stays on the screen.
+void CVideoFrame::on_videoThreadFinished(int)
+{
+    ShowAutoCut(false);
+    m_pScene->ShowBookRect(false);
+    m_pScene->ShowCustomRect(false);
+    m_pBtnAutoFocus->hide();
+    m_pCheckBoxHighSpeed->hide();
+}
+
+int CVideoFrame::GetDeviceStatus(int)
+{
+    return m_pVideoThread->GetDeviceStatus();
+}
+
+int CVideoFrame::GetCurrentDeviceStatus()
+{
+    return m_pVideoThread->GetDeviceStatus();
+}
+
+void CVideoFrame::SleepTime(int iDeviceIdx)
+{
+    if (IsSlot(iDeviceIdx))
+        QThread::msleep(100);
+}
+
+void CVideoFrame::ConfigCameraFilter() {}
+
+// ---- In which size
+
+void CVideoFrame::RefreshResolutionList(int iDeviceIdx)
+{
+    int slot = -1;
+    if (!ZQTGuiTool::GetComboBoxItemData(m_pComboBoxDevice, iDeviceIdx, slot) || slot < 0)
+        return;
+    int row = 0;
+    {
+        const QSignalBlocker blocker(m_pComboBoxResolution);
+        m_pComboBoxResolution->clear();
+        int width = 0, height = 0;
+        for (int i = 0; GetDeviceResolutions(slot, i, width, height); ++i)
+            m_pComboBoxResolution->addItem(SizeText(width, height));
+        if (m_pComboBoxResolution->count() == 0) {
+            v4Log("Warning: can not find available resolution", "RefreshResolutionList", __LINE__);
+            m_pComboBoxResolution->addItem(m_pComboBoxResolution->toolTip());
+        } else if (slot != SLOT_DOC) {
+            row = std::max(m_pComboBoxResolution->findText(SizeText(640, 480)), 0);
+        }
+    }
+    SelectAgain(m_pComboBoxResolution, row);
+}
+
+void CVideoFrame::SetResolution(int iResIdx)
+{
+    int slot = -1, width = 0, height = 0;
+    if (iResIdx >= 0 &&
+        ZQTGuiTool::GetComboBoxItemData(m_pComboBoxDevice, m_pComboBoxDevice->currentIndex(),
+                                        slot) &&
+        GetDeviceResolutions(slot, iResIdx, width, height))
+        SetResolution(slot, width, height);
+}
+
+void CVideoFrame::SetResolution(int iDeviceIdx, int iResWidth, int iResHeight)
+{
+    if (!IsSlot(iDeviceIdx))
+        return;
+    m_pVideoThread->SetResolution(iDeviceIdx, iResWidth, iResHeight);
+    m_devices[iDeviceIdx].width = iResWidth;
+    m_devices[iDeviceIdx].height = iResHeight;
+}
+
+bool CVideoFrame::GetDeviceResolutions(int iDeviceIdx, int iResIdx, int &iResWidth, int &iResHeight)
+{
+    return m_pVideoThread->GetResolution(iDeviceIdx, iResIdx, iResWidth, iResHeight);
+}
+
+void CVideoFrame::GetCurrentResolutions(int iDeviceIdx, int &iResWidth, int &iResHeight)
+{
+    if (!IsSlot(iDeviceIdx))
+        return;
+    iResWidth = m_devices[iDeviceIdx].width;
+    iResHeight = m_devices[iDeviceIdx].height;
+}
+
+void CVideoFrame::SetDefaultResolution(QString strResolution)
+{
+    m_strDefaultResolution = strResolution;
+    m_bDefaultResolutionPending = !strResolution.isEmpty();
+    if (m_bDefaultResolutionPending && m_pVideoThread->isRunning())
+        SelectDefaultResolution();
+}
+
+// Stays pending as long as no camera offers it.
+void CVideoFrame::SelectDefaultResolution()
+{
+    const int row = m_pComboBoxResolution->findText(m_strDefaultResolution, Qt::MatchFixedString);
+    if (row < 0)
+        return;
+    m_pComboBoxResolution->setCurrentIndex(row);
+    m_bDefaultResolutionPending = false;
+}
+
+// ---- High speed (MJPG) and focus
+
+void CVideoFrame::ShowHighSpeedMode(int iDeviceIdx)
+{
+    m_pCheckBoxHighSpeed->hide();
+    const auto manager = CVideoManagerBase::GetInstance();
+    if (!g_bEnableHignSpeedMode || !manager)
+        return;
+    const std::vector<int> types = manager->GetAvailableVideoType(iDeviceIdx);
+    if (types.empty())
+        return;
+    int type = VIDEO_TYPE_MJPG;
+    manager->GetVideoType(iDeviceIdx, type);
+    if (type != VIDEO_TYPE_MJPG && type != VIDEO_TYPE_YUYV) {
+        v4Log(QString("unknown video type:%1").arg(type), "on_deviceOpened", __LINE__);
+        return;
+    }
+    m_pCheckBoxHighSpeed->setChecked(type == VIDEO_TYPE_MJPG);
+    m_pCheckBoxHighSpeed->setToolTip(type == VIDEO_TYPE_MJPG ? tr("MJPG") : tr("YUY2"));
+    m_pCheckBoxHighSpeed->setEnabled(types.size() >= 2);
+    m_pCheckBoxHighSpeed->show();
+}
+
+void CVideoFrame::on_high_speed_mode()
+{
+    const bool wanted = m_pCheckBoxHighSpeed->isChecked();
+    const auto manager = CVideoManagerBase::GetInstance();
+    if (!manager ||
+        !manager->SetVideoType(m_iCurrentDevice, wanted ? VIDEO_TYPE_MJPG : VIDEO_TYPE_YUYV))
+        m_pCheckBoxHighSpeed->setChecked(!wanted);
+    m_pCheckBoxHighSpeed->setToolTip(m_pCheckBoxHighSpeed->isChecked() ? tr("MJPG") : tr("YUY2"));
+}
+
+// The check box, which is never shown, holds whether the camera focuses by itself.
+void CVideoFrame::onclick_autoFocus()
+{
+    const auto manager = CVideoManagerBase::GetInstance();
+    if (!manager || !m_pVideoThread->isRunning()) {
+        m_pBtnAutoFocus->hide();
+        return;
+    }
+    const int slot = m_iCurrentDevice;
+    const bool automatic = m_pCheckBoxAutoFocus->isChecked();
+    QString failure;
+    long value = 0;
+    if (automatic) {
+        long minimum = 0, maximum = 0, step = 0, usual = 0, flags = 0;
+        if (!manager->GetCameraParaRange(slot, kFocus, &minimum, &maximum, &step, &usual, &flags))
+            failure = QString("GetCameraParaRange( E_Focus ) failed, index:%1").arg(slot);
+        value = maximum + 1; // beyond the range: by itself
+    } else {
+        long flags = 0;
+        if (!manager->GetCameraPara(slot, kFocus, value, flags))
+            failure = QString("GetCameraPara( E_Focus ) failed, index:%1").arg(slot);
+    }
+    if (failure.isEmpty() && !manager->SetCameraPara(slot, kFocus, value))
+        failure =
+            QString("SetCameraPara( E_Focus ) failed, index:%1, value:%2, auto(target):%3")
+                .arg(QString::number(slot), QString::number(value), QString::number(automatic));
+    if (failure.isEmpty())
+        return;
+    v4Log(failure, "onclick_autoFocus", __LINE__);
+    m_pCheckBoxAutoFocus->setChecked(!automatic);
+}
+
+// Holds the focus where it is, then lets the camera look for it again.
+void CVideoFrame::slotAutoFocusOnce()
+{
+    for (bool automatic : {false, true}) {
+        m_pCheckBoxAutoFocus->setChecked(automatic);
+        onclick_autoFocus();
+    }
+}
+
+void CVideoFrame::UpdateAutoFocusCheckBox()
+{
+    long value = 0, flags = 0;
+    const auto manager = CVideoManagerBase::GetInstance();
+    if (manager && manager->GetCameraPara(m_iCurrentDevice, kFocus, value, flags))
+        m_pCheckBoxAutoFocus->setChecked(flags == 1);
+}

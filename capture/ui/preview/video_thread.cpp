@@ -1,0 +1,302 @@
+#include "capture/ui/preview/video_thread.h"
+
+#include "capture/base/app_log.h"
+#include "capture/base/settings.h"
+#include "capture/base/style.h"
+#include "capture/camera/manager/video_manager_base.h"
+#include "capture/imaging/jpeg_codec.h"
+
+#include <QElapsedTimer>
+#include <algorithm>
+#include <opencv2/imgproc.hpp>
+
+namespace
+{
+
+constexpr int kWaitForFrame = 100;       // ms; also the longest that Stop waits for a silent camera
+constexpr int kPatienceForFirst = 12000; // ms; some cameras take that long to start
+constexpr int kPatienceForNext = 5000;
+
+bool IsSame(const timeval &a, const timeval &b)
+{
+    return a.tv_sec == b.tv_sec && a.tv_usec == b.tv_usec;
+}
+
+// The screen's own format, so that nobody has to convert the picture again.
+QImage ToImage(const cv::Mat &frame)
+{
+    QImage image(frame.cols, frame.rows, QImage::Format_RGB32);
+    if (!image.isNull()) {
+        cv::Mat pixels(frame.rows, frame.cols, CV_8UC4, image.bits(), size_t(image.bytesPerLine()));
+        cv::cvtColor(frame, pixels, cv::COLOR_BGR2BGRA);
+    }
+    return image;
+}
+
+} // namespace
+
+CVideoThread::CVideoThread(int iDeviceIdx)
+    : m_pVideoManager(CVideoManagerBase::GetInstance()), m_iDeviceIdx(iDeviceIdx)
+{
+    if (!m_pVideoManager)
+        v4Log("No Video Instance, Exit", "CVideoThread", __LINE__);
+    else
+        CheckDevice();
+}
+
+CVideoThread::~CVideoThread()
+{
+    Stop();
+}
+
+void CVideoThread::Start()
+{
+    if (isRunning())
+        return;
+    ++m_iRun;
+    m_iStatus = PREVIEW_OPEN;
+    m_bRunning = true;
+    start();
+}
+
+void CVideoThread::Stop()
+{
+    m_bRunning = false;
+    wait();
+    CloseAllDevice();
+}
+
+void CVideoThread::CloseAllDevice()
+{
+    for (int slot = 0; m_pVideoManager && slot < SLOT_COUNT; ++slot)
+        m_pVideoManager->CloseDevice(slot, true);
+}
+
+void CVideoThread::ResetVideo(int iDeviceIdx)
+{
+    m_iDeviceIdx = iDeviceIdx;
+}
+
+cv::Mat CVideoThread::GetBuffer()
+{
+    QMutexLocker locker(&m_lockFrame);
+    return m_frame;
+}
+
+bool CVideoThread::GetPixmap(QPixmap &pixmap)
+{
+    m_lockFrame.lock();
+    QImage picture = m_picture;
+    m_lockFrame.unlock();
+    if (picture.isNull())
+        return false;
+    pixmap = QPixmap::fromImage(std::move(picture));
+    return true;
+}
+
+// ---- What the cameras offer
+
+bool CVideoThread::CheckDevice()
+{
+    if (!m_pVideoManager)
+        return false;
+    m_pVideoManager->CheckDevice(true);
+    int statuses[SLOT_COUNT];
+    m_pVideoManager->GetDeviceStatus(statuses);
+    const bool found = std::any_of(std::begin(statuses), std::end(statuses),
+                                   [](int status) { return status != SLOT_EMPTY; });
+    return found && GetResolutions();
+}
+
+bool CVideoThread::GetResolutions()
+{
+    if (!m_pVideoManager)
+        return false;
+    for (int slot = 0; slot < SLOT_COUNT; ++slot) {
+        m_resolutions[slot].clear();
+        std::vector<tagResolution> sizes;
+        if (m_pVideoManager->GetResolutions(slot, sizes) != 0)
+            continue;
+        for (const tagResolution &size : sizes)
+            InsertToResolutionList(size, m_resolutions[slot], true);
+    }
+    return true;
+}
+
+bool CVideoThread::GetResolution(int iDeviceIdx, int iResIdx, int &iWidth, int &iHeight)
+{
+    if (!m_pVideoManager || iDeviceIdx < 0 || iDeviceIdx >= SLOT_COUNT)
+        return false;
+    if (m_resolutions[iDeviceIdx].isEmpty())
+        GetResolutions();
+    const QList<tagResolution> &list = m_resolutions[iDeviceIdx];
+    if (iResIdx < 0 || iResIdx >= list.size())
+        return false;
+    iWidth = list[iResIdx].m_iWidth;
+    iHeight = list[iResIdx].m_iHeight;
+    return true;
+}
+
+void CVideoThread::SetResolution(int iDeviceIdx, int iWidth, int iHeight)
+{
+    if (!m_pVideoManager)
+        m_pVideoManager = CVideoManagerBase::GetInstance();
+    if (m_pVideoManager)
+        m_pVideoManager->SetResolution(iDeviceIdx, iWidth, iHeight, false);
+}
+
+bool CVideoThread::HasSameResolution(int iWidth, int iHeight, QList<tagResolution> &list)
+{
+    return std::any_of(list.cbegin(), list.cend(), [=](const tagResolution &size) {
+        return size.m_iWidth == iWidth && size.m_iHeight == iHeight;
+    });
+}
+
+// By area, and for equal areas by width; equal ones stay in the order in which they come.
+void CVideoThread::InsertToResolutionList(tagResolution resolution, QList<tagResolution> &list,
+                                          bool bDescending)
+{
+    const auto smaller = [](const tagResolution &a, const tagResolution &b) {
+        const int areaA = a.m_iWidth * a.m_iHeight, areaB = b.m_iWidth * b.m_iHeight;
+        return areaA != areaB ? areaA < areaB : a.m_iWidth < b.m_iWidth;
+    };
+    const auto place = std::find_if(list.begin(), list.end(), [&](const tagResolution &entry) {
+        return bDescending ? smaller(entry, resolution) : smaller(resolution, entry);
+    });
+    list.insert(place, resolution);
+}
+
+int CVideoThread::GetDeviceCount()
+{
+    return m_pVideoManager ? m_pVideoManager->GetDeviceCount() : 0;
+}
+
+void CVideoThread::ConfigCameraFilter(int iDeviceIdx)
+{
+    if (m_pVideoManager)
+        m_pVideoManager->ConfigCameraFilter(iDeviceIdx);
+}
+
+// ---- The frame thread
+
+void CVideoThread::run()
+{
+    if (!m_pVideoManager)
+        return;
+    m_lockFrame.lock();
+    m_picture = QImage();
+    m_frame = cv::Mat();
+    m_lockFrame.unlock();
+
+    const int status = ShowCamera(m_iDeviceIdx);
+    m_iStatus = status;
+    CloseAllDevice();
+    Report([this, status] { emit sg_threadFinished(status); });
+}
+
+int CVideoThread::ShowCamera(int slot)
+{
+    const int result = m_pVideoManager->OpenDevice(slot);
+    if (result != 0) {
+        ShowStatusPicture(result == CAMERA_NOT_FOUND ? "DEVICE_NOT_FOUND" : "DEVICE_OPEN_ERROR");
+        return result == CAMERA_NOT_FOUND ? PREVIEW_NOT_FOUND : PREVIEW_OPEN_ERROR;
+    }
+    const int type = m_pVideoManager->GetDeviceType(slot);
+    Report([this, slot, type] { emit sg_deviceOpened(slot, type); });
+
+    const int status = ShowFrames(slot);
+    if (status != PREVIEW_OPEN)
+        ShowStatusPicture("DEVICE_OPEN_ERROR");
+    m_pVideoManager->CloseDevice(slot, false);
+    return status;
+}
+
+int CVideoThread::ShowFrames(int slot)
+{
+    ImageBuffer buffer;    // one for the whole run: it keeps its memory
+    timeval last = {0, 0}; // when the newest frame was taken
+    bool showsOpening = false;
+    QElapsedTimer silence; // runs on when somebody sets the clock
+    silence.start();
+
+    while (m_bRunning) {
+        m_pVideoManager->WaitForFrame(slot, last, kWaitForFrame);
+        timeval taken = {0, 0};
+        if (!m_pVideoManager->GetFrameTime(slot, taken)) {
+            v4Log("DEVICE_OPEN_ERROR 1", "run", __LINE__);
+            return PREVIEW_OPEN_ERROR;
+        }
+        const bool isStarting = IsSame(taken, timeval{0, 0});
+        // Any other time is a new frame, also an earlier one: clocks are set back.
+        if (!isStarting && !IsSame(taken, last) && m_pVideoManager->GetFrameData(slot, buffer) &&
+            buffer.length > 0) {
+            last = buffer.timestamp;
+            silence.restart();
+            Publish(Decode(buffer));
+            continue;
+        }
+        if (silence.elapsed() >= (isStarting ? kPatienceForFirst : kPatienceForNext)) {
+            QMutexLocker locker(&m_lockFrame);
+            m_frame = cv::Mat();
+            return PREVIEW_OPEN_ERROR;
+        }
+        if (isStarting && !showsOpening) {
+            ShowStatusPicture("DEVICE_OPENING");
+            showsOpening = true;
+        }
+    }
+    return PREVIEW_OPEN;
+}
+
+cv::Mat CVideoThread::Decode(ImageBuffer &buffer)
+{
+    cv::Mat frame;
+    if (buffer.format == ImageBuffer::FORMAT_MJPEG)
+        frame = CSaveImageAsJPG().DecodeImage(buffer.data, size_t(buffer.length));
+    else if (buffer.format == ImageBuffer::FORMAT_YUYV)
+        frame = YUYV2Mat(buffer);
+    else if (buffer.format == ImageBuffer::FORMAT_BGR &&
+             qint64(buffer.length) >= qint64(buffer.width) * buffer.height * 3)
+        frame = cv::Mat(buffer.height, buffer.width, CV_8UC3, buffer.data).clone();
+    if (frame.channels() == 1 && !frame.empty())
+        cv::cvtColor(frame, frame, cv::COLOR_GRAY2BGR);
+    return frame;
+}
+
+// A damaged frame is simply left out.
+void CVideoThread::Publish(cv::Mat frame)
+{
+    if (frame.empty())
+        return;
+    QImage picture = ToImage(frame);
+    m_lockFrame.lock();
+    std::swap(m_frame, frame); // the old ones are freed after the lock
+    std::swap(m_picture, picture);
+    m_lockFrame.unlock();
+    emit newPixmap();
+    emit newFrame();
+}
+
+void CVideoThread::ShowStatusPicture(const char *name)
+{
+    const char *ending = g_iLanguage == 2 ? "_tc" : g_iLanguage == 3 ? "_en" : "";
+    QImage picture(SkinPicture(QString::fromLatin1(name) + ending));
+    m_lockFrame.lock();
+    std::swap(m_picture, picture);
+    m_lockFrame.unlock();
+    emit newPixmap();
+}
+
+// Emits on the interface's thread, unless the next run has started by then: it would take the
+// report for its own.
+void CVideoThread::Report(std::function<void()> emitSignal)
+{
+    const int run = m_iRun;
+    QMetaObject::invokeMethod(
+        this,
+        [this, run, emitSignal] {
+            if (run == m_iRun)
+                emitSignal();
+        },
+        Qt::QueuedConnection);
+}
