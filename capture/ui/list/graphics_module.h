@@ -12,7 +12,6 @@
 class CLargePicViewWidget;
 class QAction;
 class QCheckBox;
-class QLabel;
 class QMenu;
 class ZRectButtonList;
 
@@ -99,18 +98,19 @@ signals:
     void sg_doOCRSelected();
 
 protected:
+    bool event(QEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
     void mouseDoubleClickEvent(QMouseEvent *event) override;
     void enterEvent(QEvent *event) override;
     void leaveEvent(QEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
     void dragEnterEvent(QDragEnterEvent *event) override;
     void dragMoveEvent(QDragMoveEvent *event) override;
     void dropEvent(QDropEvent *event) override;
 
 private slots:
-    void ShowDisplay(QPixmap pixmap);
     void SelectedStatusChanged(int iStatusNo);
     void ShowRBDMenu();
     void ShowEditWidget();
@@ -118,19 +118,19 @@ private slots:
     void ShowChangeMultiPageIdxDialog();
     void on_deleteFile();
     void on_rename();
-    void on_replaceImage();
-    void PrintImage();
-    void on_doOCR();
     void ShowLargePic();
     void DelLargePic();
 
 private:
     CGraphicsModule(QWidget *parent, int w, int h, EPicType picType);
-    void SetupUI();
+    void ShowDisplay(const QPixmap &pixmap);
+    void LoadThumbnail();
+    QRect TitleRect() const;
+    QRect PictureRect() const;
     void CreateRBDMenu();
-    void CreateConnect();
-    void PlaceCheckStrip();
-    ZRectButtonList *ResultButtons(); // made when first needed
+    QCheckBox *CheckBox(); // made when first needed, like the next one
+    ZRectButtonList *ResultButtons();
+    QString AskForNewName();
 
     static CGraphicsModule *g_pCurrentShowLargePicModule; // at most one large view is open
 
@@ -138,10 +138,12 @@ private:
     const EPicType m_picType;
     QString m_strFileName;
     QString m_strTitle;
+    QPixmap m_pixmap;     // as large as it is shown, or smaller
+    int m_iPictureNo = 0; // counts the pictures, so that one that was read too late is dropped
     bool m_bEmpty = true;
     bool m_bChecked = false;
     bool m_bCheckable = false;
-    bool m_bCheckVisible = false;
+    bool m_bTitleVisible = true;
     int m_iPageNumber = -1;
     int m_iModuleIndex = -1;
     bool m_bPageNumberVisible = false;
@@ -149,22 +151,12 @@ private:
     bool m_bEditEnabled = false;
     QPoint m_pressPoint;
 
-    QLabel *m_pLabelImage = nullptr;
-    QLabel *m_pLabelTitle = nullptr;
-    QWidget *m_pWidgetCheck = nullptr;
-    QLabel *m_pLabelPageNo = nullptr;
     QCheckBox *m_pCheckFileIsSelected = nullptr;
     ZRectButtonList *m_pRectButtonList = nullptr;
     QMenu *m_pMenu = nullptr; // made when first opened
     QAction *m_pActionOpen = nullptr;
-    QAction *m_pActionChangePage = nullptr;
-    QAction *m_pActionPrint = nullptr;
-    QAction *m_pActionOpenDir = nullptr;
     QAction *m_pActionDelete = nullptr;
     QAction *m_pActionDeleteSelected = nullptr;
-    QAction *m_pActionReplace = nullptr;
-    QAction *m_pActionRename = nullptr;
-    QAction *m_pActionOCR = nullptr;
-    QAction *m_pActionOCRSelected = nullptr;
+    QAction *m_pActionChangePage = nullptr;
     QPointer<CLargePicViewWidget> m_pLargePic;
 };

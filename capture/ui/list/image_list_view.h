@@ -83,8 +83,12 @@ public slots:
     void on_deleteSelected(); // with their files, after a question
 
 signals:
-    void SendHeightCreatedMsg(int iThisHeight); // by how much the tiles are higher than the window
+    // New tiles lie below the window's edge: by how much the tiles are higher than it.
+    void SendHeightCreatedMsg(int iThisHeight);
     void sg_newModule(CGraphicsModule *p);
+
+protected:
+    void moveEvent(QMoveEvent *event) override;
 
 private slots:
     void SetModulePageNumer(CGraphicsModule *g);
@@ -94,9 +98,11 @@ private:
     int NewGroupId();
     int FindGroup(int id) const; // position in m_groups, -1 when there is none
     void PrepareModule(CGraphicsModule *pModule);
-    void DisposeOfModules(QList<CGraphicsModule *> &modules);
-    void ShiftPages(int iFrom, int iTo, int iShift);
-    QList<CGraphicsModule *> ModulesInGrid() const;
+    void Dispose(CGraphicsModule *pModule);
+    void RemoveEmptyGroups();
+    QList<CGraphicsModule *> AllModules() const;    // in the order of the list
+    QList<CGraphicsModule *> ModulesInGrid() const; // empty frames last
+    void ShowModulesInSight();
     void ArrangeLater();
 
     QList<GraphicsModuleList> m_groups;
@@ -112,4 +118,5 @@ private:
     int m_iEmptyCount = 0; // the first tiles of the first group are that many empty frames
     bool m_bSelectingNone = false;
     bool m_bArrangePending = false;
+    bool m_bModulesAdded = false; // since the last layout
 };

@@ -57,10 +57,6 @@ protected:
     void enterEvent(QEvent *event) override;
     void leaveEvent(QEvent *event) override;
 
-private slots:
-    void SetListScrollBarMax(int iScrollBarMax);
-    void RefreshImageListView(int iMoveLength);
-
 private:
     void SetupUI();
     void CreateConnects();

@@ -1,0 +1,233 @@
+#include "capture/ui/list/image_list_widget.h"
+
+#include "capture/base/settings.h"
+#include "capture/ui/list/list_colors.h"
+
+#include <QDir>
+
+namespace
+{
+
+QString ScrollBarQss()
+{
+    const bool isDark = g_iUiStyle == 2;
+    return QString("QScrollBar:vertical{width: 5px; border: none; margin: 0px; background: %1; "
+                   "border-radius: %2;} "
+                   "QScrollBar::handle:vertical{background: %3; min-height: 40px; border-radius: "
+                   "%2;} "
+                   "QScrollBar::add-line:vertical, QScrollBar::sub-line:vertical{height: 0px; "
+                   "background: transparent;} "
+                   "QScrollBar::up-arrow:vertical, QScrollBar::down-arrow:vertical{width: 0px; "
+                   "height: 0px; background: transparent;}")
+        .arg(isDark ? "rgb(31,34,39)" : "transparent", isDark ? "3px" : "0px",
+             isDark ? "rgb(112,119,129)" : "#C7C7C7");
+}
+
+} // namespace
+
+CImageListWidget::CImageListWidget(QWidget *parent) : QScrollArea(parent)
+{
+    SetupUI();
+    CreateConnects();
+}
+
+void CImageListWidget::SetupUI()
+{
+    m_pImageListView = new CImageListView(this);
+    m_pImageListView->setObjectName("m_pImageListView");
+    m_pImageListView->setStyleSheet(
+        g_iUiStyle == 2 ? "#m_pImageListView {border:0px; border-bottom: 1px solid rgb(38,41,46);}"
+                        : "#m_pImageListView {border:0px;}");
+    setWidget(m_pImageListView);
+    setStyleSheet(QString("CImageListWidget, CImageListView {background: %1; border: 0px;}")
+                      .arg(ListColors::OfSkin().list.name()));
+    m_pScrollBar = new QScrollBar(Qt::Vertical, this);
+    m_pScrollBar->setStyleSheet(ScrollBarQss());
+    setVerticalScrollBar(m_pScrollBar);
+    setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+}
+
+void CImageListWidget::CreateConnects()
+{
+    connect(m_pImageListView, &CImageListView::sg_newModule, this,
+            &CImageListWidget::sg_newModuleAdded);
+    connect(m_pImageListView, &CImageListView::SendHeightCreatedMsg, m_pScrollBar,
+            [this] { m_pScrollBar->setValue(m_pScrollBar->maximum()); }); // the newest tiles
+}
+
+void CImageListWidget::enterEvent(QEvent *event)
+{
+    setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    QScrollArea::enterEvent(event);
+}
+
+void CImageListWidget::leaveEvent(QEvent *event)
+{
+    setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    QScrollArea::leaveEvent(event);
+}
+
+void CImageListWidget::AddModules(QString strFolder, int id)
+{
+    const QDir folder(strFolder);
+    QStringList paths;
+    for (const QFileInfo &file : folder.entryInfoList(QDir::Files | QDir::NoSymLinks))
+        paths.append(file.absoluteFilePath());
+    AddModules(paths, id);
+}
+
+// ---- The view's operations
+
+void CImageListWidget::SetModulePara(int w, int h, int iColMargin, int iRowMargin,
+                                     bool bTitleVisible, bool bCheckVisible,
+                                     bool bPageNumberVisible)
+{
+    m_pImageListView->SetModulePara(w, h, iColMargin, iRowMargin, bTitleVisible, bCheckVisible,
+                                    bPageNumberVisible);
+}
+
+int CImageListWidget::AddModule(CGraphicsModule *pModule, int id)
+{
+    return m_pImageListView->AddModule(pModule, id);
+}
+
+int CImageListWidget::AddModule(QString strPath, int id)
+{
+    return m_pImageListView->AddModule(strPath, id);
+}
+
+int CImageListWidget::AddModule(QPixmap pixmap, int id)
+{
+    return m_pImageListView->AddModule(pixmap, id);
+}
+
+int CImageListWidget::AddModule(QImage image, int id)
+{
+    return m_pImageListView->AddModule(image, id);
+}
+
+int CImageListWidget::AddModules(QList<CGraphicsModule *> modules, int id)
+{
+    return m_pImageListView->AddModules(modules, id);
+}
+
+void CImageListWidget::AddModules(QStringList paths, int id)
+{
+    m_pImageListView->AddModules(paths, id);
+}
+
+CGraphicsModule *CImageListWidget::GetModuleByTileId(quint64 iTileId)
+{
+    return m_pImageListView->GetModuleByTileId(iTileId);
+}
+
+void CImageListWidget::ArrangeModules()
+{
+    m_pImageListView->ArrangeModules();
+}
+
+void CImageListWidget::RemoveOneModule(CGraphicsModule *g)
+{
+    m_pImageListView->RemoveOneModule(g);
+}
+
+void CImageListWidget::RemoveModule(QString strPath)
+{
+    m_pImageListView->RemoveModule(strPath);
+}
+
+void CImageListWidget::RemoveModuleByIndex(int iIndex)
+{
+    m_pImageListView->RemoveModuleByIndex(iIndex);
+}
+
+void CImageListWidget::ReSortByPageNumber()
+{
+    m_pImageListView->ReSortByPageNumber();
+}
+
+QStringList CImageListWidget::GetAllFileName()
+{
+    return m_pImageListView->GetAllFileName();
+}
+
+QList<CGraphicsModule *> CImageListWidget::GetAllModule()
+{
+    return m_pImageListView->GetAllModule();
+}
+
+QStringList CImageListWidget::GetAllSelectedFileName()
+{
+    return m_pImageListView->GetAllSelectedFileName();
+}
+
+QList<CGraphicsModule *> CImageListWidget::GetAllSelectedModule()
+{
+    return m_pImageListView->GetAllSelectedModule();
+}
+
+void CImageListWidget::SetEmptyModuleCount(int iCount)
+{
+    m_pImageListView->SetEmptyModuleCount(iCount);
+}
+
+void CImageListWidget::SetModuleImage(int iIndex, QString strPath)
+{
+    m_pImageListView->SetModuleImage(iIndex, strPath);
+}
+
+void CImageListWidget::SetModuleImage(int iIndex, QPixmap pixmap, QString strFileName)
+{
+    m_pImageListView->SetModuleImage(iIndex, pixmap, strFileName);
+}
+
+void CImageListWidget::SetModuleImage(int iIndex, QImage image, QString strFileName)
+{
+    m_pImageListView->SetModuleImage(iIndex, image, strFileName);
+}
+
+void CImageListWidget::SetModuleTitle(int iIndex, QString strTitle)
+{
+    m_pImageListView->SetModuleTitle(iIndex, strTitle);
+}
+
+void CImageListWidget::SetModuleChecktable(int iIndex, bool bCheckable)
+{
+    m_pImageListView->SetModuleChecktable(iIndex, bCheckable);
+}
+
+void CImageListWidget::SetModuleChecked(int iIndex, bool bChecked)
+{
+    m_pImageListView->SetModuleChecked(iIndex, bChecked);
+}
+
+void CImageListWidget::AdjustListViewToParent()
+{
+    m_pImageListView->AdjustSizeToParent();
+}
+
+void CImageListWidget::DeleteSelected()
+{
+    m_pImageListView->on_deleteSelected();
+}
+
+void CImageListWidget::SelectAll()
+{
+    m_pImageListView->SelectAll();
+}
+
+void CImageListWidget::SelectNone()
+{
+    m_pImageListView->SelectNone();
+}
+
+void CImageListWidget::ClearModules()
+{
+    m_pImageListView->ClearModules();
+}
+
+void CImageListWidget::RemoveSelectedModule()
+{
+    m_pImageListView->RemoveSelectedModule();
+}

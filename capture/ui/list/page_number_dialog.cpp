@@ -1,0 +1,82 @@
+#include "capture/ui/list/page_number_dialog.h"
+
+#include "capture/base/app_log.h"
+#include "capture/base/style.h"
+
+#include <QComboBox>
+#include <QGridLayout>
+#include <QHBoxLayout>
+#include <QIntValidator>
+#include <QLabel>
+#include <QLineEdit>
+#include <QPushButton>
+
+ZChangePageNumberDialog::ZChangePageNumberDialog(int iUiStyle, QWidget *parent)
+    : ZBaseDialog(iUiStyle, parent)
+{
+    SetupUI();
+}
+
+void ZChangePageNumberDialog::SetupUI()
+{
+    m_pEditPageNumber = new QLineEdit(this);
+    m_pEditPageNumber->setValidator(new QIntValidator(0, 30000, this));
+    m_pComboBoxPosition = new QComboBox(this);
+    m_pComboBoxPosition->addItem(tr("Before"), 0);
+    m_pComboBoxPosition->addItem(tr("After"), 1);
+    auto *ok = new QPushButton(tr("OK"), this);
+    auto *cancel = new QPushButton(tr("Cancel"), this);
+    connect(ok, &QPushButton::clicked, this, &ZChangePageNumberDialog::onclick_ok);
+    connect(cancel, &QPushButton::clicked, this, &ZChangePageNumberDialog::onclick_cancel);
+
+    auto *buttons = new QHBoxLayout;
+    buttons->addWidget(ok);
+    buttons->addWidget(cancel);
+    auto *form = new QGridLayout;
+    form->setSpacing(15);
+    form->setMargin(15);
+    form->addWidget(new QLabel(tr("Page Number"), this), 0, 0);
+    form->addWidget(m_pEditPageNumber, 0, 1);
+    form->addWidget(new QLabel(tr("Position"), this), 1, 0);
+    form->addWidget(m_pComboBoxPosition, 1, 1);
+    form->addLayout(buttons, 2, 0, 1, 2);
+    setWindowTitle(tr("Change Page Number"));
+    DressDialog(this, form);
+}
+
+void ZChangePageNumberDialog::SetCurrentPageNumber(int iPageNumber)
+{
+    if (iPageNumber < 0)
+        v4Log(QString("Error page number : %1").arg(iPageNumber), "SetCurrentPageNumber", __LINE__);
+    else
+        m_pEditPageNumber->setText(QString::number(iPageNumber));
+}
+
+bool ZChangePageNumberDialog::SaveData()
+{
+    const QString text = m_pEditPageNumber->text();
+    const int page = text.toInt();
+    const int position = m_pComboBoxPosition->currentData().toInt();
+    if (text.isEmpty() || page < 0 || position < 0 || position > 1)
+        return false;
+    m_jsData = {{"pageNumber", page}, {"pos", position}};
+    return true;
+}
+
+void ZChangePageNumberDialog::GetData(QJsonObject &jsData) const
+{
+    jsData = m_jsData;
+}
+
+void ZChangePageNumberDialog::onclick_ok()
+{
+    if (SaveData())
+        accept();
+    else
+        v4Log("Error when change page number.", "onclick_ok", __LINE__);
+}
+
+void ZChangePageNumberDialog::onclick_cancel()
+{
+    reject();
+}
