@@ -1,5 +1,8 @@
 // Runs a room's tests with an application object, so that they can use widgets, pictures and
-// queued signals.
+// queued signals. Temporary files stay apart from those of other tests and of a running
+// application.
+
+#include "testkit/temporary_folder.h"
 
 #include <QApplication>
 #include <gmock/gmock.h>
@@ -10,6 +13,8 @@ int main(int argc, char **argv)
     if (qEnvironmentVariableIsEmpty("DISPLAY") && qEnvironmentVariableIsEmpty("WAYLAND_DISPLAY") &&
         qEnvironmentVariableIsEmpty("QT_QPA_PLATFORM"))
         qputenv("QT_QPA_PLATFORM", "offscreen");
+    const TemporaryFolder scratch;
+    setenv("TMPDIR", scratch.Path().c_str(), 1);
     QApplication application(argc, argv);
     testing::InitGoogleMock(&argc, argv);
     return RUN_ALL_TESTS();

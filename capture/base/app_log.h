@@ -17,8 +17,7 @@ bool v4InitLog();
 void v4Log(const QString &message, const QString &function, int line);
 
 // The application's temporary folder, without a trailing "/": private to the user and never behind
-// a link that somebody else made. Made when it is missing. The answer stays the same while the
-// process runs; empty when no such folder can be had. Any thread may call it.
+// a link that somebody else made. Made when it is missing. Any thread may call it.
 QString AppTempDir();
 
 // Makes the temporary folder with "image_cache", "error_image" and, for the second OCR engine,

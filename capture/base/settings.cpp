@@ -41,15 +41,15 @@ QString g_strLogPath;
 QString g_strNewLine = "\n";
 QReadWriteLock g_lockerLog;
 
-// An unbound program holds nothing but the letter x here. That is also how the branding tool finds
-// the block.
-#define X4 'x', 'x', 'x', 'x'
-#define X32 X4, X4, X4, X4, X4, X4, X4, X4
-#define X256 X32, X32, X32, X32, X32, X32, X32, X32
-__attribute__((used)) volatile char g_pMemoryBlock[kMemoryBlockSize] = {X256, X256, X256, X256};
-#undef X256
-#undef X32
-#undef X4
+// An unbound program holds "xoo...oox" here, which is also how the branding tool finds the block.
+#define O2 'o', 'o'
+#define O14 O2, O2, O2, O2, O2, O2, O2
+#define O146 O14, O14, O14, O14, O14, O14, O14, O14, O14, O14, O2, O2, O2
+__attribute__((used)) volatile char g_pMemoryBlock[kMemoryBlockSize] = {
+    'x', O146, O146, O146, O146, O146, O146, O146, 'x'};
+#undef O146
+#undef O14
+#undef O2
 
 namespace
 {

@@ -30,16 +30,10 @@ bool MakePrivateFolder(const QByteArray &path)
     return own;
 }
 
-QString ChooseTempDir()
+// For when somebody planted something under the usual names.
+QString OddTempDir()
 {
-    // The plain name belongs to whoever started first; other users of the machine get their own.
-    const QString name = QDir::tempPath() + "/VidorraV4";
-    const QString ownName = QString("%1-%2").arg(name, QString::number(geteuid()));
-    for (const QString &folder : {name, ownName})
-        if (MakePrivateFolder(QFile::encodeName(folder)))
-            return folder;
-    // Somebody planted something under both names.
-    QByteArray pattern = QFile::encodeName(ownName + "-XXXXXX");
+    QByteArray pattern = QFile::encodeName(QDir::tempPath() + "/VidorraV4-XXXXXX");
     if (mkdtemp(pattern.data()))
         return QFile::decodeName(pattern);
     // A place where nothing can be made, so that no caller ends up in the root folder.
@@ -124,8 +118,15 @@ void CleanWhenAlone(const QString &path, const Clean &clean)
 
 QString AppTempDir()
 {
-    static const QString folder = ChooseTempDir();
-    return folder;
+    // The plain name belongs to whoever started first; other users of the machine get their own.
+    // Looked at anew each time, since temporary folders may be cleaned away under a long run.
+    const QString name = QDir::tempPath() + "/VidorraV4";
+    const QString ownName = QString("%1-%2").arg(name, QString::number(geteuid()));
+    for (const QString &folder : {name, ownName})
+        if (MakePrivateFolder(QFile::encodeName(folder)))
+            return folder;
+    static const QString oddFolder = OddTempDir();
+    return oddFolder;
 }
 
 void MakeNecessaryPath()
