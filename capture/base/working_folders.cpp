@@ -103,10 +103,11 @@ void CleanOpenFolder(int folder, Selection selection)
 template <typename Clean>
 void CleanWhenAlone(const QString &path, const Clean &clean)
 {
-    static int folder = -1;
-    if (folder < 0)
-        folder = open(QFile::encodeName(path).constData(),
-                      O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    static int folder = -1; // stays open
+    if (folder >= 0)
+        close(folder);
+    folder = open(QFile::encodeName(path).constData(),
+                  O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     if (folder < 0)
         return;
     if (flock(folder, LOCK_EX | LOCK_NB) == 0)
