@@ -88,6 +88,7 @@ private:
     int InitV4l2();
     int SetPictureFormat();
     int MapBuffers();
+    void EnterState(EStreamingState state);
     int EnableVideo();
     int DisableVideo(EStreamingState target);
     void CloseCamera(); // may be called in any state, any number of times
@@ -95,6 +96,8 @@ private:
     static void CamCleanup(void *input);
     bool WaitForCamera();
     int uvcGrab();
+    bool IsWholeFrame(const v4l2_buffer &buffer) const;
+    void Publish(const v4l2_buffer &buffer, const timeval &taken);
 
     std::thread grabThread;
     std::mutex frameMutex;

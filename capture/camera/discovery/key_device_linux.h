@@ -2,6 +2,7 @@
 
 #include "capture/camera/discovery/video_device_base.h"
 
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -55,7 +56,8 @@ private:
     int AddExtra(const CameraKind &kind, const std::string &vid, const std::string &pid,
                  tagVideoDeviceInfo &info);
     bool IsOfKind(const CameraKind &kind, const tagVideoDeviceInfo &device);
-    void ReadSizes(const CameraKind &kind, tagVideoDeviceInfo &info);
+    void ReadSizes(tagVideoDeviceInfo &info,
+                   const std::function<void(std::vector<tagResolution> &)> &complete);
 
     std::vector<tagVideoDeviceInfo> m_vecDevices;
     std::unique_ptr<CDeviceLicenseManager> m_pLicenseManager;

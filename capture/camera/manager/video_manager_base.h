@@ -109,13 +109,14 @@ protected:
     static bool IsSlot(int slot) { return slot >= 0 && slot < SLOT_COUNT; }
 
     std::atomic<bool> m_bDeviceChecked{false};
-    // Each slot's lock guards its record, found flag, open count and device.
+    // Each slot's lock guards its record and its device. Status polls take none: they must not wait
+    // while a camera starts.
     QReadWriteLock m_lock[SLOT_COUNT];
     tagVideoDeviceInfo m_deviceInfo[SLOT_COUNT];
-    bool m_bDeviceFound[SLOT_COUNT] = {};
+    std::atomic<bool> m_bDeviceFound[SLOT_COUNT] = {};
     std::atomic<int> m_iDeviceCount{0};
     std::string m_strDeviceSN;
-    int m_iOpenCount[SLOT_COUNT] = {};
+    std::atomic<int> m_iOpenCount[SLOT_COUNT] = {};
 
 private:
     static QSharedPointer<CVideoManagerBase> pVideoManager;

@@ -8,7 +8,8 @@
 
 // The video manager over V4L2. A slot's device is set exactly while its open count is above 0.
 //
-// Locks are taken in this order: m_checkMutex, then one slot's lock; nobody holds two slots' locks.
+// Locks are taken in this order: m_checkMutex or m_openMutex, then one slot's lock; nobody holds
+// two slots' locks.
 class CVideoManagerV4L2 : public CVideoManagerBase
 {
 public:
@@ -35,11 +36,22 @@ public:
     bool WaitForFrame(int slot, const timeval &after, int timeoutMilliseconds) override;
 
 private:
-    std::shared_ptr<CUVCInput> Device(int slot);
+    struct StreamFormat
+    {
+        tagResolution size;
+        int videoType = VIDEO_TYPE_MJPG;
+    };
+
+    void Publish(int slot, const tagVideoDeviceInfo *camera);
+    // These are called with the slot's lock held for writing.
     int ChooseSize(int slot, const tagResolution &target, tagResolution &legal);
-    std::shared_ptr<CUVCInput> StartDevice(int slot, const tagResolution &size);
-    void CloseOtherSlots(int slot);
+    bool StartDevice(int slot, const StreamFormat &format);
+    void StopDevice(int slot);
+
+    std::shared_ptr<CUVCInput> Device(int slot);
 
     std::shared_ptr<CUVCInput> m_pDevice[SLOT_COUNT];
-    std::mutex m_checkMutex;
+    StreamFormat m_running[SLOT_COUNT]; // of the open cameras
+    std::mutex m_checkMutex;            // one discovery at a time
+    std::mutex m_openMutex;             // one opening at a time, where only one camera may be open
 };

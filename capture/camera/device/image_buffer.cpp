@@ -1,0 +1,156 @@
+#include "capture/camera/device/image_buffer.h"
+
+#include <algorithm>
+#include <cstring>
+#include <opencv2/core/hal/intrin.hpp>
+
+namespace
+{
+
+constexpr int kHeadroom = 256 * 1024;
+
+// Blue, green and red of one luma value with its pair's chroma: BT.601 in studio range, in 1/256.
+void ConvertPixel(int y, int u, int v, unsigned char *out)
+{
+    const int c = 298 * (y - 16) + 128, d = u - 128, e = v - 128;
+    out[0] = cv::saturate_cast<unsigned char>((c + 516 * d) >> 8);
+    out[1] = cv::saturate_cast<unsigned char>((c - 100 * d - 208 * e) >> 8);
+    out[2] = cv::saturate_cast<unsigned char>((c + 409 * e) >> 8);
+}
+
+void ConvertPairs(const unsigned char *in, unsigned char *out, size_t pairs)
+{
+    for (size_t i = 0; i < pairs; ++i, in += 4, out += 6) {
+        ConvertPixel(in[0], in[1], in[3], out);
+        ConvertPixel(in[2], in[1], in[3], out + 3);
+    }
+}
+
+#if CV_SIMD128
+// The same for eight lanes. Multiples of 256 are taken out of the products, since they pass the
+// shift unchanged; what is left fits 16 bits.
+struct Lanes
+{
+    cv::v_int16x8 blue, green, red;
+
+    Lanes(const cv::v_int16x8 &luma, const cv::v_int16x8 &u, const cv::v_int16x8 &v)
+    {
+        const auto times = [](const cv::v_int16x8 &a, short b) {
+            return cv::v_mul_wrap(a, cv::v_setall_s16(b));
+        };
+        const cv::v_int16x8 c = luma - cv::v_setall_s16(16);
+        const cv::v_int16x8 d = u - cv::v_setall_s16(128);
+        const cv::v_int16x8 e = v - cv::v_setall_s16(128);
+        const cv::v_int16x8 base = times(c, 42) + cv::v_setall_s16(128);
+        blue = c + d + d + ((base + times(d, 4)) >> 8);
+        green = c - e + ((base - times(d, 100) + times(e, 48)) >> 8);
+        red = c + e + ((base + times(e, 153)) >> 8);
+    }
+};
+
+// Sixteen pairs at a time; returns how many were converted.
+size_t ConvertBlocks(const unsigned char *in, unsigned char *out, size_t pairs)
+{
+    const auto low = [](const cv::v_uint8x16 &a) {
+        return cv::v_reinterpret_as_s16(cv::v_expand_low(a));
+    };
+    const auto high = [](const cv::v_uint8x16 &a) {
+        return cv::v_reinterpret_as_s16(cv::v_expand_high(a));
+    };
+    size_t done = 0;
+    for (; done + 16 <= pairs; done += 16, in += 64, out += 96) {
+        cv::v_uint8x16 first, u, second, v;
+        cv::v_load_deinterleave(in, first, u, second, v);
+        const Lanes firstLow(low(first), low(u), low(v)), firstHigh(high(first), high(u), high(v));
+        const Lanes secondLow(low(second), low(u), low(v));
+        const Lanes secondHigh(high(second), high(u), high(v));
+        const auto weave = [&](cv::v_int16x8 Lanes::*colour, cv::v_uint8x16 &left,
+                               cv::v_uint8x16 &right) {
+            cv::v_zip(cv::v_pack_u(firstLow.*colour, firstHigh.*colour),
+                      cv::v_pack_u(secondLow.*colour, secondHigh.*colour), left, right);
+        };
+        cv::v_uint8x16 blue[2], green[2], red[2];
+        weave(&Lanes::blue, blue[0], blue[1]);
+        weave(&Lanes::green, green[0], green[1]);
+        weave(&Lanes::red, red[0], red[1]);
+        cv::v_store_interleave(out, blue[0], green[0], red[0]);
+        cv::v_store_interleave(out + 48, blue[1], green[1], red[1]);
+    }
+    return done;
+}
+#else
+size_t ConvertBlocks(const unsigned char *, unsigned char *, size_t)
+{
+    return 0;
+}
+#endif
+
+} // namespace
+
+ImageBuffer::ImageBuffer(const ImageBuffer &other)
+{
+    *this = other;
+}
+
+ImageBuffer &ImageBuffer::operator=(const ImageBuffer &other)
+{
+    if (this == &other)
+        return *this;
+    SaveData(other.data, other.length);
+    format = other.format;
+    width = other.width;
+    height = other.height;
+    timestamp = other.timestamp;
+    return *this;
+}
+
+ImageBuffer::~ImageBuffer()
+{
+    delete[] data;
+}
+
+bool ImageBuffer::AllocateBuffer(int neededLength)
+{
+    if (neededLength < capacity)
+        return true;
+    delete[] data;
+    data = nullptr;
+    capacity = 0;
+    data = new unsigned char[static_cast<size_t>(neededLength) + kHeadroom];
+    capacity = neededLength + kHeadroom;
+    return true;
+}
+
+bool ImageBuffer::SaveData(const unsigned char *source, int sourceLength)
+{
+    const bool allocated = AllocateBuffer(sourceLength);
+    if (source && sourceLength > 0)
+        memcpy(data, source, static_cast<size_t>(sourceLength));
+    length = sourceLength;
+    return allocated;
+}
+
+cv::Mat YUYV2Mat(const ImageBuffer &frame)
+{
+    if (frame.length <= 0 || frame.width <= 0 || frame.height <= 0)
+        return {};
+    const size_t pixels = static_cast<size_t>(frame.width) * static_cast<size_t>(frame.height);
+    if (static_cast<size_t>(frame.length) < pixels * 2)
+        return {};
+    cv::Mat picture(frame.height, frame.width, CV_8UC3);
+    const size_t pairs = pixels / 2;
+    const int pieces = static_cast<int>(std::max<size_t>(1, pairs >> 16));
+    cv::parallel_for_({0, pieces}, [&](const cv::Range &range) {
+        const size_t begin = pairs * static_cast<size_t>(range.start) / static_cast<size_t>(pieces);
+        const size_t end = pairs * static_cast<size_t>(range.end) / static_cast<size_t>(pieces);
+        const unsigned char *in = frame.data + begin * 4;
+        unsigned char *out = picture.data + begin * 6;
+        const size_t done = ConvertBlocks(in, out, end - begin);
+        ConvertPairs(in + done * 4, out + done * 6, end - begin - done);
+    });
+    if (pixels % 2 == 1) { // the last pixel has only half its chroma
+        const unsigned char *last = frame.data + pairs * 4;
+        ConvertPixel(last[0], last[1], 128, picture.data + pairs * 6);
+    }
+    return picture;
+}
