@@ -109,5 +109,7 @@ public:
     int GenerateHardwareSolutionDictionary(std::string path);
 
 private:
+    int StoreArray(const char *name, const std::string &content, bool append);
+
     rapidjson::Document m_table;
 };
