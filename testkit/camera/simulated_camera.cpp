@@ -22,6 +22,14 @@
 
 namespace fs = std::filesystem;
 
+#ifdef __SANITIZE_ADDRESS__
+// The preloaded library comes before the sanitizer's.
+extern "C" const char *__asan_default_options()
+{
+    return "verify_asan_link_order=0";
+}
+#endif
+
 namespace
 {
 
