@@ -1,0 +1,192 @@
+// The outside barcode library: libZXingBarcode.so in the program's own folder. It is looked for at
+// each recognition, so that it can be put there or taken away at any time.
+
+#include "capture/imaging/cut_page.h"
+#include "capture/imaging/geometry.h"
+#include "capture/imaging/picture_tools.h"
+#include "capture/imaging/recognize_barcode.h"
+
+#include <algorithm>
+#include <array>
+#include <climits>
+#include <cstdarg>
+#include <cstdio>
+#include <ctime>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <memory>
+#include <opencv2/imgproc.hpp>
+#include <unistd.h>
+
+namespace
+{
+
+using ReadCodes = int (*)(const unsigned char *pixels, int width, int height, int channels,
+                          char *text, int textSize, int *lengths, int maximumCodes);
+
+constexpr int kTextSize = 4096;
+constexpr int kMostCodes = 128;
+
+struct CloseLibrary
+{
+    void operator()(void *library) const { dlclose(library); }
+};
+using Library = std::unique_ptr<void, CloseLibrary>;
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+constexpr int kOpenFlags = RTLD_NOW; // the sanitizers end a program that binds deeply
+#else
+constexpr int kOpenFlags = RTLD_NOW | RTLD_DEEPBIND;
+#endif
+
+std::string OwnFolder()
+{
+    char path[PATH_MAX];
+    const ssize_t length = readlink("/proc/self/exe", path, sizeof path);
+    const std::string program(path, length > 0 ? static_cast<size_t>(length) : 0);
+    return program.substr(0, program.rfind('/') + 1);
+}
+
+Library OpenLibrary(ReadCodes &read)
+{
+    const std::string folder = OwnFolder();
+    if (folder.empty()) {
+        _RBC_LOGOut("%s, %d, hHandle = NULL", "ZXingBarcode", 305);
+        return nullptr;
+    }
+    Library library(dlopen((folder + "libZXingBarcode.so").c_str(), kOpenFlags));
+    if (!library) {
+        _RBC_LOGOut("%s, %d, hHandle = NULL", "ZXingBarcode", 315);
+        return nullptr;
+    }
+    read = reinterpret_cast<ReadCodes>(dlsym(library.get(), "ZXingBarcode"));
+    if (!read) {
+        _RBC_LOGOut("%s, %d, funZXingBarcode = NULL", "ZXingBarcode", 324);
+        return nullptr;
+    }
+    return library;
+}
+
+// Splits a reply: names and texts stand without separators, their lengths beside them.
+void Append(std::vector<std::string> &codes, const std::string &text, const int *lengths, int count)
+{
+    size_t next = 0;
+    for (int i = 0; i < 2 * std::min(count, kMostCodes) && next <= text.size(); ++i) {
+        const size_t length = static_cast<size_t>(std::max(lengths[i], 0));
+        codes.push_back(text.substr(next, length));
+        next += length;
+    }
+    if (codes.size() % 2) // a name whose text lies behind the reply's end
+        codes.pop_back();
+}
+
+int ReadAndAppend(ReadCodes read, const cv::Mat &image, std::vector<std::string> &codes)
+{
+    const cv::Mat packed = image.isContinuous() ? image : image.clone();
+    std::vector<char> text(kTextSize + 1, '\0');
+    std::array<int, 2 * kMostCodes> lengths{};
+    const int count = std::max(0, read(packed.data, packed.cols, packed.rows, packed.channels(),
+                                       text.data(), kTextSize, lengths.data(), kMostCodes));
+    Append(codes, text.data(), lengths.data(), count);
+    return count;
+}
+
+int ReadRegions(ReadCodes read, cv::Mat &image, std::vector<std::string> &codes)
+{
+    int total = 0;
+    for (const cv::Mat &region : DetectBarcode(image)) {
+        int count = ReadAndAppend(read, region, codes);
+        if (count == 0) {
+            cv::Mat upsideDown;
+            cv::flip(region, upsideDown, 0);
+            count = ReadAndAppend(read, upsideDown, codes);
+        }
+        total += count;
+    }
+    return total;
+}
+
+// Marks in the picture that are darker than the paper around them.
+cv::Mat DarkMarks(const cv::Mat &gray, int shorterSide)
+{
+    const int window = static_cast<int>(shorterSide * 0.05);
+    const double scale = std::max(250.0 / std::max(gray.rows, gray.cols), 200.0 / shorterSide);
+    cv::Mat paper;
+    cv::resize(gray, paper, {}, scale, scale, cv::INTER_LINEAR);
+    const int kernel = static_cast<int>((std::max(window, 10) * 2 + 1) * scale * 0.5) * 2 + 1;
+    cv::medianBlur(paper, paper, kernel);
+    cv::resize(paper, paper, gray.size(), 0, 0, cv::INTER_LINEAR);
+    cv::subtract(paper, 20, paper);
+    return gray < paper;
+}
+
+bool LooksLikeBarcode(const std::vector<cv::Point> &contour, const cv::RotatedRect &box,
+                      cv::Size picture)
+{
+    const double area = cv::contourArea(contour);
+    return area / picture.area() >= 0.0001 && box.size.width >= 24 && box.size.height >= 24 &&
+           area / box.size.area() >= 0.9;
+}
+
+} // namespace
+
+bool ZXingBarcode(cv::Mat &image, std::vector<std::string> &codes)
+{
+    ReadCodes read = nullptr;
+    const Library library = OpenLibrary(read);
+    if (!library)
+        return false;
+    int total = ReadAndAppend(read, image, codes);
+    if (total < 1)
+        total = ReadRegions(read, image, codes);
+    _RBC_LOGOut("%s, %d, Barcode Num = %d", "ZXingBarcode", 396, total);
+    return total > 0;
+}
+
+std::vector<cv::Mat> DetectBarcode(cv::Mat &image)
+{
+    std::vector<cv::Mat> regions;
+    if (IsEmptyPicture(image))
+        return regions;
+    const int shorterSide = std::min(image.rows, image.cols);
+    cv::Mat marks = DarkMarks(ToGray(image), shorterSide);
+    // The bars of a code flow into one blob.
+    const int reach = std::max(static_cast<int>(shorterSide * 0.002 * 2 + 1), 11);
+    cv::dilate(marks, marks, cv::Mat::ones(1, reach, CV_8U));
+
+    for (const std::vector<cv::Point> &contour : OuterContours(marks, cv::CHAIN_APPROX_NONE)) {
+        cv::RotatedRect box = MinAreaRect(contour);
+        if (!LooksLikeBarcode(contour, box, image.size()))
+            continue;
+        box.size = box.size * 1.2f;
+        const cv::Mat region = CCutPage().GetSubImage(image, box);
+        if (!region.empty())
+            regions.push_back(region);
+    }
+    return regions;
+}
+
+void _RBC_LOGOut(const char *format, ...)
+{
+    // Never through a link that somebody else left in the shared folder.
+    static const int log =
+        open("/tmp/_barcode_log_.txt",
+             O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600);
+    if (log < 0)
+        return;
+    char message[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(message, sizeof message, format, arguments);
+    va_end(arguments);
+
+    const time_t now = time(nullptr);
+    tm local;
+    localtime_r(&now, &local);
+    char when[64];
+    strftime(when, sizeof when, "%Y-%m-%d %H-%M-%S", &local);
+
+    const std::string line = std::string(when) + " : " + message + "\n";
+    if (write(log, line.data(), line.size()) < 0)
+        return; // a lost line is no reason to stop reading codes
+}

@@ -1,0 +1,95 @@
+#include "capture/imaging/recognize_barcode.h"
+
+#include "capture/imaging/geometry.h"
+#include "capture/imaging/picture_tools.h"
+#include "capture/imaging/zbar_scan.h"
+
+#include <opencv2/imgproc.hpp>
+
+namespace
+{
+
+// White where a pixel is brighter than the paper around it less the offset. The paper is seen on a
+// tenth of the picture, where a median over bars and writing is cheap.
+cv::Mat WithoutShadows(const cv::Mat &gray, int blockSize, int offset)
+{
+    const int window = (4 * blockSize + 1) / 20 * 2 + 1;
+    cv::Mat paper;
+    cv::resize(gray, paper, {}, 0.1, 0.1, cv::INTER_LINEAR);
+    cv::medianBlur(paper, paper, window);
+    cv::resize(paper, paper, gray.size(), 0, 0, cv::INTER_LINEAR);
+    cv::subtract(paper, offset, paper);
+    return gray > paper;
+}
+
+void Append(std::vector<std::string> &codes, const std::vector<ScannedCode> &found)
+{
+    for (const ScannedCode &code : found) {
+        codes.push_back(code.name);
+        codes.push_back(code.text);
+    }
+}
+
+} // namespace
+
+bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &image,
+                                  bool alreadyBinarized)
+{
+    codes.clear();
+    if (IsEmptyPicture(image))
+        return false;
+    if (ZXingBarcode(image, codes))
+        return true;
+    if (alreadyBinarized)
+        return ExeRecognizeBarcode(codes, image) == 0;
+
+    const cv::Mat gray = ToGray(image);
+    std::vector<ScannedCode> found;
+    if (!ScanWithZBar(WithoutShadows(gray, m_blockSize, m_offset), CodeKinds::All, found))
+        return false;
+    // Thin bars can get lost in black and white: then the gray picture says more.
+    if (found.empty())
+        ScanWithZBar(gray, CodeKinds::All, found);
+    Append(codes, found);
+    return true;
+}
+
+int CRecognizeBarcode::ExeRecognizeBarcode(std::vector<std::string> &codes, cv::Mat &image)
+{
+    if (IsEmptyPicture(image))
+        return 0;
+    std::vector<ScannedCode> found;
+    if (!ScanWithZBar(ToGrayBlueHeavy(image), CodeKinds::All, found))
+        return 1;
+    Append(codes, found);
+    return 0;
+}
+
+bool CRecognizeBarcode::RecognizeQRCode(std::vector<std::string> &codes, cv::Mat &image,
+                                        std::vector<cv::RotatedRect> &outlines, int openingSize)
+{
+    if (IsEmptyPicture(image))
+        return false;
+    codes.clear();
+    outlines.clear();
+    image = ToGray(image);
+    cv::Mat binary = WithoutShadows(image, m_blockSize, m_offset);
+    if (openingSize > 0)
+        cv::morphologyEx(
+            binary, binary, cv::MORPH_OPEN,
+            cv::getStructuringElement(cv::MORPH_RECT, cv::Size(openingSize, openingSize)));
+
+    std::vector<ScannedCode> found;
+    ScanWithZBar(binary, CodeKinds::QrOnly, found);
+    Append(codes, found);
+    for (const ScannedCode &code : found)
+        outlines.push_back(MinAreaRect(code.outline));
+    return true;
+}
+
+bool CRecognizeBarcode::RecognizeQRCode(std::vector<std::string> &codes, cv::Mat &image,
+                                        int openingSize)
+{
+    std::vector<cv::RotatedRect> outlines;
+    return RecognizeQRCode(codes, image, outlines, openingSize);
+}
