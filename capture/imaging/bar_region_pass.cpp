@@ -30,7 +30,7 @@ std::vector<cv::Mat> CropsOf(const cv::Mat &image, const cv::RotatedRect &region
     std::vector<cv::Mat> crops;
     CCutPage cutter;
     if (LiesNearAnAxis(region)) {
-        const cv::RotatedRect doubled(region.center, region.size * 2, region.angle);
+        const cv::RotatedRect doubled(region.center, region.size * 2.0f, region.angle);
         cutter.CutPage(image, crops, doubled.boundingRect());
         crops.resize(std::min<size_t>(crops.size(), 1));
     }

@@ -8,8 +8,8 @@ using namespace zbar;
 namespace
 {
 
-using Scanner = std::unique_ptr<zbar_image_scanner_t, decltype(&zbar_image_scanner_destroy)>;
-using Image = std::unique_ptr<zbar_image_t, decltype(&zbar_image_destroy)>;
+using ScannerHandle = std::unique_ptr<zbar_image_scanner_t, decltype(&zbar_image_scanner_destroy)>;
+using ImageHandle = std::unique_ptr<zbar_image_t, decltype(&zbar_image_destroy)>;
 
 void Configure(zbar_image_scanner_t *scanner, CodeKinds kinds)
 {
@@ -34,8 +34,8 @@ std::string TextOf(const zbar_symbol_t *symbol)
 bool ScanWithZBar(const cv::Mat &gray, CodeKinds kinds, std::vector<ScannedCode> &codes)
 {
     const cv::Mat packed = gray.isContinuous() ? gray : gray.clone();
-    const Scanner scanner(zbar_image_scanner_create(), zbar_image_scanner_destroy);
-    const Image image(zbar_image_create(), zbar_image_destroy);
+    const ScannerHandle scanner(zbar_image_scanner_create(), zbar_image_scanner_destroy);
+    const ImageHandle image(zbar_image_create(), zbar_image_destroy);
     if (!scanner || !image)
         return false;
     Configure(scanner.get(), kinds);

@@ -1,0 +1,48 @@
+#include "testkit/codes/draw_codes.h"
+
+#include <ZXing/BitMatrix.h>
+#include <ZXing/MultiFormatWriter.h>
+
+#include <memory>
+#include <opencv2/imgproc.hpp>
+#include <qrencode.h>
+#include <stdexcept>
+
+namespace
+{
+
+cv::Mat Enlarge(const cv::Mat &code, cv::Size size, int quietZone)
+{
+    cv::Mat picture;
+    cv::resize(code, picture, size, 0, 0, cv::INTER_NEAREST);
+    cv::copyMakeBorder(picture, picture, quietZone, quietZone, quietZone, quietZone,
+                       cv::BORDER_CONSTANT, 255);
+    return picture;
+}
+
+} // namespace
+
+cv::Mat DrawEan13(const std::string &digits, int pixelsPerBar, int height)
+{
+    ZXing::MultiFormatWriter writer(ZXing::BarcodeFormat::EAN13);
+    const ZXing::BitMatrix bars = writer.setMargin(0).encode(digits, 0, 1);
+    cv::Mat code(1, bars.width(), CV_8U);
+    for (int x = 0; x < bars.width(); ++x)
+        code.at<uchar>(0, x) = bars.get(x, 0) ? 0 : 255;
+    return Enlarge(code, {bars.width() * pixelsPerBar, height}, 12 * pixelsPerBar);
+}
+
+cv::Mat DrawQrCode(const std::string &bytes, int pixelsPerModule)
+{
+    const std::unique_ptr<QRcode, decltype(&QRcode_free)> qr(
+        QRcode_encodeData(static_cast<int>(bytes.size()),
+                          reinterpret_cast<const unsigned char *>(bytes.data()), 0, QR_ECLEVEL_M),
+        QRcode_free);
+    if (!qr)
+        throw std::runtime_error("these bytes don't fit into a QR code");
+    cv::Mat code(qr->width, qr->width, CV_8U);
+    for (int i = 0; i < qr->width * qr->width; ++i)
+        code.data[i] = qr->data[i] & 1 ? 0 : 255;
+    const int side = qr->width * pixelsPerModule;
+    return Enlarge(code, {side, side}, 4 * pixelsPerModule);
+}
