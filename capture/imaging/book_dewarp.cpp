@@ -1,12 +1,204 @@
+// Flattens a spread: every column is stretched so that the page's curves become straight lines.
+
 #include "capture/imaging/dewarp_image.h"
+#include "capture/imaging/picture_tools.h"
+
+#include <algorithm>
+#include <opencv2/imgproc.hpp>
 
 namespace pagecam
 {
 
-// No page is found yet: callers keep the photograph.
-bool CDewarpImage::DewarpImage(cv::Mat, cv::Mat &, int, bool, bool)
+namespace
 {
-    return false;
+
+constexpr int kNoSpine = -1;
+
+// Sorted from left to right, the curves of each from top to bottom.
+std::vector<CurveGroup> FindPages(CDewarpImage &dewarper, std::vector<SRefCurve> &curves, int rows)
+{
+    std::vector<CurveGroup> pages;
+    std::sort(curves.begin(), curves.end(), sort_curve);
+    dewarper.GroupCurves(curves, pages, rows * 3 / 8);
+    std::sort(pages.begin(), pages.end(), sort_curve_group);
+    return pages;
+}
+
+// The columns between the two pages, at least 60 wide.
+cv::Range GapBetween(const CurveGroup &left, const CurveGroup &right)
+{
+    const int end = std::min(left.front().iEndX, left.back().iEndX);
+    const int start = std::max(right.front().iStartX, right.back().iStartX);
+    const int middle = (end + start) / 2;
+    return start - end < 60 ? cv::Range(middle - 30, middle + 30) : cv::Range(end, start);
+}
+
+// The column of the spine. When it leans, the picture is turned until it stands, and the curves are
+// found anew.
+int FindSpine(CDewarpImage &dewarper, cv::Mat &picture, const std::vector<CurveGroup> &pages,
+              std::vector<SRefCurve> &curves, cv::Rect &region)
+{
+    const cv::Range gap = GapBetween(pages[0], pages[1]);
+    int spine = (gap.start + gap.end) / 2;
+    const cv::Range band(std::max(gap.start, 0), std::min(gap.end, picture.cols));
+    if (band.size() < 1)
+        return spine;
+
+    cv::RotatedRect line;
+    if (!dewarper.DetectDirectrix(picture.colRange(band), line)) {
+        dewarper.DetectVerticalLine(picture, band.start, band.end, spine);
+        return spine;
+    }
+    line.center.x += static_cast<float>(band.start);
+    if (std::abs(TurnFromUpright(line.angle)) < 1)
+        return static_cast<int>(line.center.x);
+
+    line.center.y = static_cast<float>(picture.rows / 2);
+    dewarper.RectifyImage(picture, line);
+    dewarper.DetectHorizontalLine(picture, curves, &region);
+    return static_cast<int>(line.center.x);
+}
+
+cv::Rect ContentBox(const std::vector<CurveGroup> &pages)
+{
+    std::vector<cv::Point> points;
+    for (const CurveGroup &page : pages)
+        for (const SRefCurve &curve : page)
+            for (int x = curve.iStartX; x <= curve.iEndX; ++x)
+                points.emplace_back(x,
+                                    static_cast<int>(PolynomialFunction(curve.vCoeffs, x) + 0.5));
+    return cv::boundingRect(points);
+}
+
+// Where each curve of a page lies in the flattened picture: in proportion to the distances in the
+// middle of the page, the first one at the top and the last one at the bottom.
+std::vector<float> TargetRows(const CurveGroup &page, int height)
+{
+    int middle = 0;
+    for (const SRefCurve &curve : page)
+        middle += (curve.iStartX + curve.iEndX) / 2;
+    middle /= static_cast<int>(page.size());
+
+    std::vector<float> rows;
+    for (const SRefCurve &curve : page)
+        rows.push_back(static_cast<float>(PolynomialFunction(curve.vCoeffs, middle)));
+    const float top = rows.front(), span = rows.back() - top;
+    for (float &row : rows)
+        row = (row - top) / span * static_cast<float>(height - 1);
+    return rows;
+}
+
+// Points (flattened row, photographed row) of one column. A curve says nothing about columns beside
+// it; where too few are left, the outermost ones serve with their nearer ends.
+std::vector<cv::Point2f> ColumnPoints(const CurveGroup &page, const std::vector<float> &targets,
+                                      int column)
+{
+    const auto pointAt = [&](size_t i) {
+        const int x = std::clamp(column, page[i].iStartX, page[i].iEndX);
+        return cv::Point2f(targets[i], static_cast<float>(PolynomialFunction(page[i].vCoeffs, x)));
+    };
+    std::vector<cv::Point2f> points;
+    std::vector<size_t> used;
+    for (size_t i = 0; i < page.size(); ++i) {
+        if (!page[i].bUseInFit)
+            continue;
+        used.push_back(i);
+        if (column >= page[i].iStartX && column <= page[i].iEndX)
+            points.push_back(pointAt(i));
+    }
+    if (points.size() < 2)
+        points = {pointAt(used.front()), pointAt(used.back())};
+    return points;
+}
+
+// Which photographed row a flattened one comes from: a parabola for every column.
+cv::Mat RowMap(const std::vector<CurveGroup> &pages, int spine, int firstColumn, cv::Size size)
+{
+    std::vector<std::vector<float>> targets;
+    for (const CurveGroup &page : pages)
+        targets.push_back(TargetRows(page, size.height));
+
+    std::vector<float> constant(size.width), linear(size.width), square(size.width);
+    for (int c = 0; c < size.width; ++c) {
+        const size_t page = spine < firstColumn + c && pages.size() > 1 ? 1 : 0;
+        std::vector<double> coefficients;
+        FitPolynomial(ColumnPoints(pages[page], targets[page], firstColumn + c), coefficients, 2,
+                      0.2f);
+        coefficients.resize(3, 0.0);
+        constant[c] = static_cast<float>(coefficients[0]);
+        linear[c] = static_cast<float>(coefficients[1]);
+        square[c] = static_cast<float>(coefficients[2]);
+    }
+
+    cv::Mat map(size, CV_32F);
+    for (int r = 0; r < size.height; ++r) {
+        float *row = map.ptr<float>(r);
+        const float target = static_cast<float>(r);
+        for (int c = 0; c < size.width; ++c)
+            row[c] = constant[c] + (linear[c] + square[c] * target) * target;
+    }
+    return map;
+}
+
+cv::Mat ColumnMap(int firstColumn, cv::Size size)
+{
+    cv::Mat row(1, size.width, CV_32F);
+    for (int c = 0; c < size.width; ++c)
+        row.at<float>(0, c) = static_cast<float>(firstColumn + c);
+    return cv::repeat(row, size.height, 1);
+}
+
+} // namespace
+
+bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEdge, int margin,
+                               bool)
+{
+    pageEdge = kNoSpine;
+    cv::Mat picture = RectifyImage(source);
+    std::vector<SRefCurve> curves;
+    cv::Rect region;
+    if (!DetectHorizontalLine(picture, curves, &region))
+        return false;
+
+    int spine = kNoSpine;
+    std::vector<CurveGroup> pages = FindPages(*this, curves, picture.rows);
+    if (pages.size() > 1) {
+        spine = FindSpine(*this, picture, pages, curves, region);
+        pages = FindPages(*this, curves, picture.rows);
+    }
+    if (pages.empty())
+        return false;
+
+    const cv::Rect content = ContentBox(pages);
+    // The curves of one page were not found: what is left would be half a spread.
+    if (content.width < 0.8 * region.width)
+        return false;
+    const cv::Size size(content.width - 2 * margin, content.height);
+    if (size.width < 1)
+        return false;
+
+    FilterCurves(pages, 0.2f);
+    const int firstColumn = content.x + margin;
+    cv::Mat flat;
+    cv::remap(picture, flat, ColumnMap(firstColumn, size), RowMap(pages, spine, firstColumn, size),
+              cv::INTER_LINEAR);
+    destination = flat;
+    if (spine >= 1)
+        pageEdge = spine - firstColumn;
+    return true;
+}
+
+bool CDewarpImage::DewarpImage(cv::Mat source, cv::Mat &destination, int margin,
+                               bool removeBackground, bool binarize)
+{
+    int pageEdge = kNoSpine;
+    if (!Dewarp2Page(source, destination, pageEdge, margin, removeBackground))
+        return false;
+    if (binarize)
+        Binarize(destination, pageEdge, 0.1f, m_iBgOffset);
+    else if (removeBackground)
+        RemoveBackground(destination, pageEdge, 0.1f, m_iBgOffset);
+    return true;
 }
 
 } // namespace pagecam

@@ -10,6 +10,9 @@
 namespace pagecam
 {
 
+// How far a box with that angle is turned from the picture's sides: -45 to 45 degrees.
+float TurnFromUpright(float angle);
+
 // Flattens a photographed open book, so that its text lines run straight, and splits it into its
 // two pages. Make one on the stack for each picture, on any thread; the source's pixels are never
 // changed.

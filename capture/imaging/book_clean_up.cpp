@@ -1,0 +1,147 @@
+// Cleans a flattened spread: in black and white, or with an even, white background.
+
+#include "capture/imaging/binarization.h"
+#include "capture/imaging/dewarp_image.h"
+#include "capture/imaging/image_process.h"
+#include "capture/imaging/picture_tools.h"
+
+#include <algorithm>
+#include <opencv2/imgproc.hpp>
+
+namespace pagecam
+{
+
+namespace
+{
+
+using Contour = std::vector<cv::Point>;
+
+void PaintWithRim(cv::Mat &mask, const Contour &contour)
+{
+    cv::drawContours(mask, std::vector<Contour>{contour}, 0, 255, 3);
+    FillContour(mask, contour, 255);
+}
+
+int MeanOver(const cv::Mat &picture, const Contour &points)
+{
+    long long sum = 0;
+    for (const cv::Point &point : points)
+        sum += picture.at<uchar>(point);
+    return static_cast<int>(sum / static_cast<long long>(points.size()));
+}
+
+bool TouchesBorder(cv::Rect box, cv::Size picture)
+{
+    return box.x < 2 || box.y < 2 || box.br().x >= picture.width - 2 ||
+           box.br().y >= picture.height - 2;
+}
+
+// Small things at the border, and faint ones in the side margins.
+bool IsMarginNoise(const Contour &contour, const cv::Mat &gradient, int sharp)
+{
+    const cv::Rect box = cv::boundingRect(contour);
+    const int sideBand = static_cast<int>(static_cast<float>(gradient.cols) * 0.05f);
+    if (TouchesBorder(box, gradient.size()) && std::min(box.width, box.height) < 2 * sideBand)
+        return true;
+    const bool inSideBand = box.br().x < sideBand || box.x > gradient.cols - sideBand;
+    return inSideBand && MeanOver(gradient, contour) < sharp;
+}
+
+// A tall, thin blob along the spine.
+bool IsSpineNoise(cv::Rect box, int pageEdge, int columns)
+{
+    return pageEdge > 0 && pageEdge < columns && box.x > pageEdge - 25 &&
+           box.br().x < pageEdge + 25 && 2 * box.width < box.height;
+}
+
+// The left and the right band of a spread, where the desk shows.
+cv::Mat SideBands(cv::Size size, float ratio)
+{
+    cv::Mat bands = cv::Mat::zeros(size, CV_8U);
+    const int width = static_cast<int>(static_cast<float>(size.width) * ratio);
+    const int right = static_cast<int>((1 - ratio) * static_cast<float>(size.width));
+    bands.colRange(0, width).setTo(255);
+    bands.colRange(right, std::min(right + width, size.width)).setTo(255);
+    return bands;
+}
+
+void WhitenDarkSides(cv::Mat &picture, const cv::Mat &sides)
+{
+    cv::Mat dark = DarkestChannel(picture) <= 245;
+    cv::dilate(dark, dark, cv::getStructuringElement(cv::MORPH_ELLIPSE, {5, 5}));
+    dark &= sides;
+    for (const Contour &contour : OuterContours(dark, cv::CHAIN_APPROX_SIMPLE)) {
+        const cv::Rect box = cv::boundingRect(contour);
+        if (box.x < 2 || box.br().x >= picture.cols - 2)
+            FillContour(picture, contour, cv::Scalar::all(255));
+    }
+}
+
+// The outlines of letters: edges that belong to nothing larger.
+cv::Mat LetterEdges(const cv::Mat &picture)
+{
+    cv::Mat edges;
+    cv::Canny(ToGray(picture), edges, 60, 180);
+    for (const Contour &contour : OuterContours(edges, cv::CHAIN_APPROX_SIMPLE)) {
+        const cv::Rect box = cv::boundingRect(contour);
+        if (std::max(box.width, box.height) > 48)
+            FillContour(edges, contour, 0);
+    }
+    return edges;
+}
+
+} // namespace
+
+void CDewarpImage::DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &noise, int pageEdge,
+                                 float ratio, int offset)
+{
+    if (IsEmptyPicture(picture))
+        return;
+    const cv::Mat dark = DarkestChannel(picture);
+    BackgroundSettings paper;
+    paper.scale = 0.2;
+    const float longerSide = static_cast<float>(std::max(picture.rows, picture.cols));
+    paper.boxSize = 2 * static_cast<int>(longerSide * ratio * 0.2f * 0.5f) + 1;
+    paper.offset = offset;
+    const cv::Mat ink = dark <= EstimateBackground(dark, paper);
+
+    cv::Mat gradient, unused;
+    cv::morphologyEx(dark, gradient, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
+    const int sharp = static_cast<int>(
+        cv::threshold(gradient, unused, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU));
+
+    noise = cv::Mat::zeros(picture.size(), CV_8U);
+    for (const Contour &contour : OuterContours(ink, cv::CHAIN_APPROX_SIMPLE))
+        if (IsMarginNoise(contour, gradient, sharp) ||
+            IsSpineNoise(cv::boundingRect(contour), pageEdge, picture.cols))
+            PaintWithRim(noise, contour);
+    content = ~noise & ink;
+}
+
+void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float ratio, int)
+{
+    if (IsEmptyPicture(picture))
+        return;
+    cv::Mat content, noise;
+    DetectKeyInfo(picture, content, noise, pageEdge, ratio, 30);
+    CBinarization().LocalThreshold(picture, 121, 18, picture);
+    picture |= ~content;
+}
+
+void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio, int offset)
+{
+    if (IsEmptyPicture(picture))
+        return;
+    cv::Mat content, noise;
+    DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
+    const cv::Mat original = picture.clone();
+    CImageProcess().GrayStretchEx(picture, picture, 200, 255, 90, ePageDocument);
+
+    const cv::Mat sides = SideBands(picture.size(), ratio);
+    WhitenDarkSides(picture, sides);
+    // Letters keep the colours that they were photographed with.
+    original.copyTo(picture, content & LetterEdges(picture) & ~sides);
+    picture.setTo(cv::Scalar::all(255), noise);
+}
+
+} // namespace pagecam
