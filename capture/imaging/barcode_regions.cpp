@@ -213,7 +213,7 @@ void CRecognizeBarcode::FindAllConnection(bool *bars, int width, int height,
         return;
     const int groups = GroupBars(found);
     const cv::Mat drawing = DrawGroups(found, groups, {width, height});
-    for (const std::vector<cv::Point> &contour : OuterContours(drawing, cv::CHAIN_APPROX_SIMPLE))
+    for (const std::vector<cv::Point> &contour : OuterContours(drawing))
         regions.push_back(MinAreaRect(contour));
 }
 

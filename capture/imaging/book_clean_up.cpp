@@ -70,7 +70,7 @@ void WhitenDarkSides(cv::Mat &picture, const cv::Mat &sides)
     cv::Mat dark = DarkestChannel(picture) <= 245;
     cv::dilate(dark, dark, cv::getStructuringElement(cv::MORPH_ELLIPSE, {5, 5}));
     dark &= sides;
-    for (const Contour &contour : OuterContours(dark, cv::CHAIN_APPROX_SIMPLE)) {
+    for (const Contour &contour : OuterContours(dark)) {
         const cv::Rect box = cv::boundingRect(contour);
         if (box.x < 2 || box.br().x >= picture.cols - 2)
             FillContour(picture, contour, cv::Scalar::all(255));
@@ -82,7 +82,7 @@ cv::Mat LetterEdges(const cv::Mat &picture)
 {
     cv::Mat edges;
     cv::Canny(ToGray(picture), edges, 60, 180);
-    for (const Contour &contour : OuterContours(edges, cv::CHAIN_APPROX_SIMPLE)) {
+    for (const Contour &contour : OuterContours(edges)) {
         const cv::Rect box = cv::boundingRect(contour);
         if (std::max(box.width, box.height) > 48)
             FillContour(edges, contour, 0);
@@ -98,12 +98,10 @@ void CDewarpImage::DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &no
     if (IsEmptyPicture(picture))
         return;
     const cv::Mat dark = DarkestChannel(picture);
-    BackgroundSettings paper;
-    paper.scale = 0.2;
     const float longerSide = static_cast<float>(std::max(picture.rows, picture.cols));
-    paper.boxSize = 2 * static_cast<int>(longerSide * ratio * 0.2f * 0.5f) + 1;
-    paper.offset = offset;
-    const cv::Mat ink = dark <= EstimateBackground(dark, paper);
+    const int window = 2 * static_cast<int>(longerSide * ratio * 0.2f * 0.5f) + 1;
+    const cv::Mat ink =
+        dark <= EstimateBackground(dark, {0.2, BackgroundSettings::Box, window, offset, 40});
 
     cv::Mat gradient, unused;
     cv::morphologyEx(dark, gradient, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
@@ -111,7 +109,7 @@ void CDewarpImage::DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &no
         cv::threshold(gradient, unused, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU));
 
     noise = cv::Mat::zeros(picture.size(), CV_8U);
-    for (const Contour &contour : OuterContours(ink, cv::CHAIN_APPROX_SIMPLE))
+    for (const Contour &contour : OuterContours(ink))
         if (IsMarginNoise(contour, gradient, sharp) ||
             IsSpineNoise(cv::boundingRect(contour), pageEdge, picture.cols))
             PaintWithRim(noise, contour);

@@ -42,7 +42,7 @@ cv::Mat CDewarpImage::RectifyImage(cv::Mat picture)
 
     cv::RotatedRect page;
     double largest = 0;
-    for (const std::vector<cv::Point> &contour : OuterContours(small, cv::CHAIN_APPROX_SIMPLE)) {
+    for (const std::vector<cv::Point> &contour : OuterContours(small)) {
         const double area = cv::contourArea(contour);
         if (area > largest) {
             largest = area;
@@ -84,7 +84,7 @@ bool CDewarpImage::DetectDirectrix(cv::Mat band, cv::RotatedRect &rect)
 
     const int half = band.rows / 2;
     float longest = 0;
-    for (const std::vector<cv::Point> &contour : OuterContours(edges, cv::CHAIN_APPROX_SIMPLE)) {
+    for (const std::vector<cv::Point> &contour : OuterContours(edges)) {
         const cv::Rect box = cv::boundingRect(contour);
         if (std::max(box.width, box.height) < m_iMaxBlockSize)
             continue;

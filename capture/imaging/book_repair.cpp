@@ -80,7 +80,7 @@ void CDewarpImage::RepairBlackArea(cv::Mat &picture, int &pageEdge, float ratio)
     cv::line(blobs, {0, lower}, {picture.cols, lower}, 0, 3);
 
     int left = 0, right = picture.cols;
-    for (const Contour &contour : OuterContours(blobs, cv::CHAIN_APPROX_SIMPLE)) {
+    for (const Contour &contour : OuterContours(blobs)) {
         const cv::Scalar colour = PaperColour(picture, noise, contour);
         cv::drawContours(picture, std::vector<Contour>{contour}, 0, colour, 3);
         FillContour(picture, contour, colour);

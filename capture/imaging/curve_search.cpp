@@ -41,7 +41,7 @@ bool FindPageRegion(const cv::Mat &picture, PageRegion &page)
     cv::Mat mask = cv::Mat::zeros(small.size(), CV_8U);
     Contour points;
     double area = 0;
-    for (const Contour &contour : OuterContours(small, cv::CHAIN_APPROX_SIMPLE)) {
+    for (const Contour &contour : OuterContours(small)) {
         const double contourArea = cv::contourArea(contour);
         if (contourArea <= small.total() / 8.0)
             continue;

@@ -111,13 +111,8 @@ cv::Mat DarkMarks(const cv::Mat &gray, int shorterSide)
 {
     const int window = static_cast<int>(shorterSide * 0.05);
     const double scale = std::max(250.0 / std::max(gray.rows, gray.cols), 200.0 / shorterSide);
-    cv::Mat paper;
-    cv::resize(gray, paper, {}, scale, scale, cv::INTER_LINEAR);
     const int kernel = static_cast<int>((std::max(window, 10) * 2 + 1) * scale * 0.5) * 2 + 1;
-    cv::medianBlur(paper, paper, kernel);
-    cv::resize(paper, paper, gray.size(), 0, 0, cv::INTER_LINEAR);
-    cv::subtract(paper, 20, paper);
-    return gray < paper;
+    return gray < EstimateBackground(gray, {scale, BackgroundSettings::Median, kernel, 20, 0});
 }
 
 bool LooksLikeBarcode(const std::vector<cv::Point> &contour, const cv::RotatedRect &box,
@@ -154,7 +149,7 @@ std::vector<cv::Mat> DetectBarcode(cv::Mat &image)
     const int reach = std::max(static_cast<int>(shorterSide * 0.002 * 2 + 1), 11);
     cv::dilate(marks, marks, cv::Mat::ones(1, reach, CV_8U));
 
-    for (const std::vector<cv::Point> &contour : OuterContours(marks, cv::CHAIN_APPROX_NONE)) {
+    for (const std::vector<cv::Point> &contour : OuterContours(marks)) {
         cv::RotatedRect box = MinAreaRect(contour);
         if (!LooksLikeBarcode(contour, box, image.size()))
             continue;

@@ -98,10 +98,10 @@ double EdgeThreshold(const cv::Mat &energy, double factor)
     return mean[0] + factor * std::sqrt(deviation[0]);
 }
 
-std::vector<std::vector<cv::Point>> OuterContours(const cv::Mat &mask)
+std::vector<std::vector<cv::Point>> OuterContours(const cv::Mat &mask, int method)
 {
     std::vector<std::vector<cv::Point>> contours;
-    cv::findContours(mask, contours, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_SIMPLE);
+    cv::findContours(mask, contours, cv::RETR_EXTERNAL, method);
     return contours;
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <opencv2/core.hpp>
+#include <opencv2/imgproc.hpp>
 
 #include <vector>
 
@@ -51,5 +52,6 @@ void AddGradientEnergy(const cv::Mat &gray, int kernelSize, cv::Mat &energy);
 // Strong edges are those above mean + factor * sqrt(standard deviation).
 double EdgeThreshold(const cv::Mat &energy, double factor);
 
-std::vector<std::vector<cv::Point>> OuterContours(const cv::Mat &mask);
+std::vector<std::vector<cv::Point>> OuterContours(const cv::Mat &mask,
+                                                  int method = cv::CHAIN_APPROX_SIMPLE);
 void FillContour(cv::Mat &picture, const std::vector<cv::Point> &contour, const cv::Scalar &value);

@@ -14,12 +14,7 @@ namespace
 cv::Mat WithoutShadows(const cv::Mat &gray, int blockSize, int offset)
 {
     const int window = (4 * blockSize + 1) / 20 * 2 + 1;
-    cv::Mat paper;
-    cv::resize(gray, paper, {}, 0.1, 0.1, cv::INTER_LINEAR);
-    cv::medianBlur(paper, paper, window);
-    cv::resize(paper, paper, gray.size(), 0, 0, cv::INTER_LINEAR);
-    cv::subtract(paper, offset, paper);
-    return gray > paper;
+    return gray > EstimateBackground(gray, {0.1, BackgroundSettings::Median, window, offset, 0});
 }
 
 void Append(std::vector<std::string> &codes, const std::vector<ScannedCode> &found)

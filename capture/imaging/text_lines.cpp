@@ -119,7 +119,7 @@ bool FindPages(const cv::Mat &picture, cv::Mat &mask)
     small = DarkestChannel(small);
     cv::blur(small, small, {41, 41});
     cv::threshold(small, small, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
-    const auto contours = OuterContours(small, cv::CHAIN_APPROX_SIMPLE);
+    const auto contours = OuterContours(small);
     mask = cv::Mat::zeros(small.size(), CV_8U);
     for (const std::vector<cv::Point> &contour : contours)
         if (cv::contourArea(contour) > static_cast<int>(small.total()) / 4)
@@ -136,13 +136,13 @@ std::vector<cv::Rect> FindLetters(const cv::Mat &picture, const cv::Mat &pages, 
                           cv::THRESH_BINARY_INV, 51, 15);
     ink &= pages;
     // The parts of one letter flow together.
-    for (const std::vector<cv::Point> &contour : OuterContours(ink, cv::CHAIN_APPROX_SIMPLE)) {
+    for (const std::vector<cv::Point> &contour : OuterContours(ink)) {
         const cv::Rect box = cv::boundingRect(contour);
         if (box.area() >= minSide * minSide && box.area() <= maxSide * maxSide)
             ink(box).setTo(255);
     }
     std::vector<cv::Rect> letters;
-    for (const std::vector<cv::Point> &contour : OuterContours(ink, cv::CHAIN_APPROX_SIMPLE))
+    for (const std::vector<cv::Point> &contour : OuterContours(ink))
         letters.push_back(cv::boundingRect(contour));
     return letters;
 }
