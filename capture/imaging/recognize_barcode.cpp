@@ -4,6 +4,7 @@
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/zbar_scan.h"
 
+#include <algorithm>
 #include <opencv2/imgproc.hpp>
 
 namespace
@@ -39,13 +40,15 @@ bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &imag
         return ExeRecognizeBarcode(codes, image) == 0;
 
     const cv::Mat gray = ToGray(image);
-    std::vector<ScannedCode> found;
+    std::vector<ScannedCode> found, more;
     if (!ScanWithZBar(WithoutShadows(gray, m_blockSize, m_offset), CodeKinds::All, found))
         return false;
-    // Thin bars can get lost in black and white: then the gray picture says more.
-    if (found.empty())
-        ScanWithZBar(gray, CodeKinds::All, found);
     Append(codes, found);
+    // Thin bars flow together in black and white: the gray picture can hold further codes.
+    ScanWithZBar(gray, CodeKinds::All, more);
+    for (const ScannedCode &code : more)
+        if (std::find(codes.begin(), codes.end(), code.text) == codes.end())
+            Append(codes, {code});
     return true;
 }
 

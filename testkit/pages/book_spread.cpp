@@ -63,41 +63,54 @@ std::vector<Column> LookAt(const SpreadSettings &settings)
 
 cv::Mat Desk(const SpreadSettings &settings, cv::RNG &random)
 {
-    cv::Mat grain(settings.frame / 8, CV_32F), desk;
+    cv::Mat grain(settings.frame / 8, CV_8U), desk;
     random.fill(grain, cv::RNG::NORMAL, settings.desk, 10);
     cv::resize(grain, desk, settings.frame, 0, 0, cv::INTER_CUBIC);
     cv::merge(std::vector<cv::Mat>{desk * 0.8, desk * 0.95, desk}, desk);
     return desk;
 }
 
-cv::Mat Lay(const cv::Mat &left, const cv::Mat &right, const cv::Mat &desk,
-            const SpreadSettings &settings)
+// Calls the step with one range of rows after the other: large intermediate pictures cost more time
+// than all the arithmetic.
+template <typename Step>
+void InBands(int rows, Step step)
 {
+    for (int top = 0; top < rows; top += 64)
+        step(cv::Range(top, std::min(top + 64, rows)));
+}
+
+// Lays both prints side by side, bent and lit, on the desk.
+void Lay(const cv::Mat &left, const cv::Mat &right, cv::Mat &desk, const SpreadSettings &settings)
+{
+    const cv::Size frame = settings.frame;
+    const double perPixel = left.cols / std::max(settings.fill * frame.width / 2, 1.0);
+    cv::Mat print;
+    cv::hconcat(left, right, print);
+    cv::Mat printColumns(1, frame.width, CV_32F, cv::Scalar(-10));
+    cv::Mat printRows(1, frame.width, CV_32F, cv::Scalar(0)); // for one row of the frame
+    cv::Mat light(1, frame.width, CV_32FC3, cv::Scalar::all(1));
     const std::vector<Column> columns = LookAt(settings);
-    const double pageWidth = settings.fill * settings.frame.width / 2;
-    const double perPixel = left.cols / pageWidth;
-    cv::Mat picture = desk.clone();
-    cv::Mat mapX(settings.frame.height, 1, CV_32F), mapY(mapX.size(), CV_32F), strip;
-    for (int x = 0; x < settings.frame.width; ++x) {
+    for (int x = 0; x < frame.width; ++x) {
         const Column &column = columns[x];
         if (column.paper < 0)
             continue;
-        const double inPrint =
-            column.right ? column.paper * left.cols : (1 - column.paper) * left.cols;
-        for (int y = 0; y < settings.frame.height; ++y) {
-            const double fromMiddle = (y - settings.frame.height / 2.0) / column.scale;
-            mapX.at<float>(y) = static_cast<float>(inPrint);
-            mapY.at<float>(y) = static_cast<float>(left.rows / 2.0 + fromMiddle * perPixel);
-        }
-        cv::remap(column.right ? right : left, strip, mapX, mapY, cv::INTER_LINEAR,
-                  cv::BORDER_CONSTANT, cv::Scalar::all(-1));
-        for (int y = 0; y < settings.frame.height; ++y) {
-            const float row = mapY.at<float>(y);
-            if (row >= 0 && row < static_cast<float>(left.rows))
-                picture.at<cv::Vec3f>(y, x) = strip.at<cv::Vec3b>(y) * column.light;
-        }
+        const double side = column.right ? column.paper : -column.paper;
+        printColumns.at<float>(x) =
+            static_cast<float>(std::clamp((1 + side) * left.cols, 0.0, print.cols - 1.0));
+        printRows.at<float>(x) = static_cast<float>(perPixel / column.scale);
+        light.at<cv::Vec3f>(x) *= column.light;
     }
-    return picture;
+
+    cv::Mat mapX, mapY, pages;
+    InBands(frame.height, [&](cv::Range rows) {
+        cv::repeat(printColumns, rows.size(), 1, mapX);
+        mapY.create(rows.size(), frame.width, CV_32F);
+        for (int y = 0; y < rows.size(); ++y)
+            mapY.row(y) = printRows * (rows.start + y - frame.height / 2.0) + left.rows / 2.0;
+        cv::remap(print, pages, mapX, mapY, cv::INTER_LINEAR);
+        cv::multiply(pages, cv::repeat(light, rows.size(), 1), pages, 1, CV_8U);
+        pages.copyTo(desk.rowRange(rows), (mapY >= 0) & (mapY < left.rows) & (mapX >= 0));
+    });
 }
 
 } // namespace
@@ -106,26 +119,28 @@ cv::Mat PhotographSpread(const cv::Mat &leftPage, const cv::Mat &rightPage,
                          const SpreadSettings &settings)
 {
     cv::RNG random(settings.seed);
-    const cv::Mat desk = Desk(settings, random);
-    cv::Mat picture = Lay(leftPage, rightPage, desk, settings);
+    cv::Mat photo = Desk(settings, random);
+    cv::Mat picture = photo.clone();
+    Lay(leftPage, rightPage, picture, settings);
 
     const float width = static_cast<float>(settings.frame.width);
     const float height = static_cast<float>(settings.frame.height);
-    const cv::Matx23d turn =
-        cv::getRotationMatrix2D({width / 2, height / 2}, settings.turn, 1);
-    std::vector<cv::Point2f> corners{{0, 0}, {width, 0}, {width, height}, {0, height}}, seen;
+    const cv::Matx23d turn = cv::getRotationMatrix2D({width / 2, height / 2}, settings.turn, 1);
+    const std::vector<cv::Point2f> corners{{0, 0}, {width, 0}, {width, height}, {0, height}};
+    std::vector<cv::Point2f> seen;
     cv::transform(corners, seen, turn);
     const float inwards = static_cast<float>(settings.tilt) * width / 2;
     seen[0].x += inwards;
     seen[1].x -= inwards;
-    cv::Mat photo = desk.clone();
-    cv::warpPerspective(picture, photo, cv::getPerspectiveTransform(corners, seen),
-                        settings.frame, cv::INTER_LINEAR, cv::BORDER_TRANSPARENT);
+    cv::warpPerspective(picture, photo, cv::getPerspectiveTransform(corners, seen), settings.frame,
+                        cv::INTER_LINEAR, cv::BORDER_TRANSPARENT);
 
     cv::GaussianBlur(photo, photo, {}, 0.7);
-    cv::Mat noise(photo.size(), photo.type());
-    random.fill(noise, cv::RNG::NORMAL, 0, settings.noise);
-    photo += noise;
-    photo.convertTo(photo, CV_8U);
+    cv::Mat noise;
+    InBands(photo.rows, [&](cv::Range rows) {
+        noise.create(rows.size(), photo.cols, CV_16SC3);
+        random.fill(noise, cv::RNG::NORMAL, 0, settings.noise);
+        cv::add(photo.rowRange(rows), noise, photo.rowRange(rows), cv::noArray(), CV_8U);
+    });
     return photo;
 }

@@ -21,7 +21,8 @@ void Paste(cv::Mat &page, const cv::Mat &code, cv::Point at)
 {
     cv::Mat colour;
     cv::cvtColor(code, colour, cv::COLOR_GRAY2BGR);
-    cv::min(page(cv::Rect(at, code.size())), colour, page(cv::Rect(at, code.size())));
+    cv::Mat place = page(cv::Rect(at, code.size()));
+    cv::min(place, colour, place);
 }
 
 // A lamp's shadow over half the page, then the softness and noise of a camera.

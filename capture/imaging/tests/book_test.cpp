@@ -1,0 +1,158 @@
+#include "capture/imaging/dewarp_image.h"
+#include "testkit/pages/book_spread.h"
+
+#include <gtest/gtest.h>
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cmath>
+
+using pagecam::CDewarpImage;
+
+namespace
+{
+
+const cv::Scalar kDotColour(255, 0, 255);
+
+// A page of words, or of words around a picture, with rows of dots that tell how straight it is.
+cv::Mat Print(std::uint64_t seed, bool withPicture)
+{
+    static const char *const words[] = {"paper", "the", "under", "camera", "light", "of", "lies"};
+    cv::RNG random(seed);
+    cv::Mat page(2000, 1400, CV_8UC3, cv::Scalar(235, 240, 242));
+    for (int y = 170; y < 1880; y += 44)
+        for (int x = 130; x < 1150; x += random.uniform(90, 150))
+            cv::putText(page, words[random.uniform(0, 7)], {x, y}, cv::FONT_HERSHEY_COMPLEX, 0.8,
+                        cv::Scalar::all(40), 2, cv::LINE_AA);
+    if (withPicture)
+        page(cv::Rect(130, 620, 1140, 560)).setTo(cv::Scalar(120, 140, 90));
+    for (int y = 190; y < 1880; y += 88)
+        for (int x = 140; x < 1290; x += 95)
+            cv::circle(page, {x, y}, 5, kDotColour, cv::FILLED, cv::LINE_AA);
+    return page;
+}
+
+std::vector<cv::Point2f> FindDots(const cv::Mat &picture)
+{
+    std::vector<cv::Mat> channels;
+    cv::split(picture, channels);
+    cv::Mat dots;
+    cv::subtract(cv::min(channels[0], channels[2]), channels[1], dots);
+    std::vector<std::vector<cv::Point>> contours;
+    cv::findContours(dots > 60, contours, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_NONE);
+    std::vector<cv::Point2f> centres;
+    for (const auto &contour : contours) {
+        const cv::Moments moments = cv::moments(contour);
+        if (moments.m00 > 12)
+            centres.emplace_back(moments.m10 / moments.m00, moments.m01 / moments.m00);
+    }
+    std::sort(centres.begin(), centres.end(), [](auto a, auto b) { return a.x < b.x; });
+    return centres;
+}
+
+// Mean distance of the dots from straight lines through their rows, in pixels.
+double BendOfRows(const cv::Mat &picture)
+{
+    std::vector<std::vector<cv::Point2f>> rows;
+    for (const cv::Point2f &dot : FindDots(picture)) {
+        const auto continues = [&](const std::vector<cv::Point2f> &row) {
+            const cv::Point2f way = dot - row.back();
+            return way.x > 30 && way.x < 170 && std::abs(way.y) < 30;
+        };
+        const auto row = std::find_if(rows.begin(), rows.end(), continues);
+        row == rows.end() ? rows.push_back({dot}) : row->push_back(dot);
+    }
+    double sum = 0;
+    int count = 0;
+    for (const auto &row : rows) {
+        if (row.size() < 8)
+            continue;
+        cv::Vec4f line;
+        cv::fitLine(row, line, cv::DIST_L2, 0, 0.01, 0.01);
+        for (const cv::Point2f &dot : row)
+            sum += std::abs((dot.x - line[2]) * line[1] - (dot.y - line[3]) * line[0]);
+        count += static_cast<int>(row.size());
+    }
+    return count > 100 ? sum / count : 1000;
+}
+
+SpreadSettings Lying(std::uint64_t seed)
+{
+    cv::RNG random(seed * 77 + 5);
+    SpreadSettings settings;
+    settings.seed = seed;
+    settings.fill = random.uniform(0.80, 0.93);
+    settings.curl = random.uniform(0.02, 0.09);
+    settings.turn = random.uniform(-3.0, 3.0);
+    settings.tilt = random.uniform(0.0, 0.03);
+    settings.desk = random.uniform(30, 120);
+    return settings;
+}
+
+} // namespace
+
+TEST(BookTest, LinesOfASpreadComeOutStraight)
+{
+    for (std::uint64_t seed = 1; seed <= 6; ++seed) {
+        const bool withPicture = seed % 2 == 0;
+        const SpreadSettings settings = Lying(seed);
+        const cv::Mat photo =
+            PhotographSpread(Print(seed, withPicture), Print(seed + 50, false), settings);
+        const cv::Mat before = photo.clone();
+        std::vector<cv::Mat> pages;
+        ASSERT_TRUE(CDewarpImage().DewarpImage(photo, pages, 20, false, false)) << seed;
+        EXPECT_EQ(cv::norm(before, photo, cv::NORM_INF), 0) << "the frame belongs to the caller";
+        ASSERT_EQ(pages.size(), 2u) << seed;
+        const double expected = settings.fill * settings.frame.width / 2;
+        for (const cv::Mat &page : pages) {
+            EXPECT_NEAR(page.cols, expected - 20, 45) << seed;
+            EXPECT_LT(BendOfRows(page), withPicture ? 2.0 : 1.0) << seed;
+        }
+    }
+}
+
+TEST(BookTest, ASingleSheetStaysWhole)
+{
+    SpreadSettings settings;
+    settings.fill = 0;
+    cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), settings);
+    cv::Mat sheet;
+    cv::resize(Print(3, false), sheet, {1500, 2143});
+    sheet.copyTo(photo(cv::Rect(850, 150, sheet.cols, sheet.rows)));
+    std::vector<cv::Mat> pages;
+    if (CDewarpImage().DewarpImage(photo, pages, 20, false, false)) {
+        ASSERT_EQ(pages.size(), 1u);
+        EXPECT_NEAR(pages[0].cols, sheet.cols - 40, 30);
+    }
+}
+
+TEST(BookTest, WithoutABookTheCallerKeepsThePhotograph)
+{
+    SpreadSettings settings;
+    settings.fill = 0;
+    const cv::Mat desk = PhotographSpread(Print(1, false), Print(2, false), settings);
+    std::vector<cv::Mat> pages{cv::Mat(3, 3, CV_8U)};
+    EXPECT_FALSE(CDewarpImage().DewarpImage(desk, pages, 20, false, false));
+    EXPECT_TRUE(pages.empty());
+    cv::Mat flat;
+    EXPECT_FALSE(CDewarpImage().DewarpImage(cv::Mat(), flat, 20, false, false));
+}
+
+TEST(BookTest, CleanedSpreadsHaveWhitePaperAndTheirText)
+{
+    const cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), Lying(3));
+    for (const bool binarize : {false, true}) {
+        cv::Mat flat;
+        ASSERT_TRUE(CDewarpImage().DewarpImage(photo, flat, 20, true, binarize));
+        EXPECT_EQ(flat.channels(), binarize ? 1 : 3);
+        const cv::Mat inner = flat(cv::Rect(100, 100, flat.cols - 200, flat.rows - 200));
+        const cv::Mat gray = binarize ? inner : [&] {
+            cv::Mat converted;
+            cv::cvtColor(inner, converted, cv::COLOR_BGR2GRAY);
+            return converted;
+        }();
+        const double total = static_cast<double>(gray.total());
+        EXPECT_GT(cv::countNonZero(gray > 235) / total, 0.80) << binarize;
+        EXPECT_GT(cv::countNonZero(gray < 110) / total, 0.02) << binarize;
+    }
+}
