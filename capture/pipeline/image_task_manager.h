@@ -48,7 +48,7 @@ signals:
 
 private:
     bool StartNextTask(CSingleImageProThread &worker);
-    OneTaskPicture *FindGroup(int id, bool multipage);
+    int FindGroup(int id, bool multipage) const; // -1: none
 
     QVector<IMGPRO_TASK *> m_vecTask; // waiting and running, oldest first
     QVector<CSingleImageProThread *> m_vecWorker;

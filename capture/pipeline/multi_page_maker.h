@@ -5,8 +5,19 @@
 #include <string>
 #include <vector>
 
-// The file type that a path's suffix names: 0 to 7 pictures (jpg 0, bmp 1, png 2, gif 3, tif 7),
-// pdf 100, films 201 to 203, texts 300 to 302, zip 400; -2 for anything else.
+// Codes from 200 on are films, texts and archives. Those up to FILE_TIF are pictures.
+enum FileType
+{
+    FILE_UNKNOWN = -2,
+    FILE_JPEG = 0,
+    FILE_BMP = 1,
+    FILE_PNG = 2,
+    FILE_GIF = 3,
+    FILE_TIF = 7,
+    FILE_PDF = 100,
+};
+
+// The type that the path's suffix names.
 int CheckFileType(QString path);
 
 // Makes one PDF or TIF document of picture files, a page each. One object for one document, used by

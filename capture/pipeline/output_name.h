@@ -31,5 +31,8 @@ OutputName ClaimOutputPath(const QJsonObject &rules, const QStringList &barcodes
 // folder/stem.suffix, or else folder/stem-001.suffix and so on.
 OutputName ClaimNumberedPath(const QString &folder, const QString &stem, const QString &suffix);
 
+// Something has that name, be it a broken link.
+bool PathIsTaken(const QString &path);
+
 // The file name up to its last dot.
 QString FileStem(const QString &path);

@@ -19,7 +19,7 @@ public:
     OFDDocument &operator=(const OFDDocument &) = delete;
 
     bool AddPage(QString path); // false, and no page, when the picture can't be read
-    // Never replaces a file; after a failure nothing is left of it.
+    // Replaces an older file only when the new one is complete.
     bool Save(QString path);
     // The package's files, unpacked. Replaces an older package in the folder and nothing else.
     bool SaveToFolder(QString folder);

@@ -6,8 +6,8 @@
 
 class QZipWriter;
 
-// Packs files and folders. The forms with an archive path make a new archive; after a failure
-// nothing is left of it.
+// Packs files and folders. The forms with an archive path replace an older archive only when the
+// new one is complete.
 class Zip
 {
 public:

@@ -1,0 +1,25 @@
+#include "capture/pipeline/barcode_texts.h"
+
+#include "capture/imaging/recognize_barcode.h"
+
+#include <QTextCodec>
+
+QString DecodeBarcodeText(const std::string &bytes)
+{
+    const int size = static_cast<int>(bytes.size());
+    QTextCodec::ConverterState state;
+    const QString text = QTextCodec::codecForName("UTF-8")->toUnicode(bytes.data(), size, &state);
+    const bool complete = state.invalidChars == 0 && state.remainingChars == 0;
+    const QTextCodec *chinese = QTextCodec::codecForName("GB18030");
+    return complete || !chinese ? text : chinese->toUnicode(bytes.data(), size);
+}
+
+QStringList ReadBarcodeTexts(cv::Mat picture, bool blackAndWhite)
+{
+    std::vector<std::string> found; // symbology name, text, symbology name, text, ...
+    CRecognizeBarcode().Recognize(found, picture, blackAndWhite);
+    QStringList texts;
+    for (size_t i = 1; i < found.size(); i += 2)
+        texts.append(DecodeBarcodeText(found[i]));
+    return texts;
+}

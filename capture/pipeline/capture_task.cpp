@@ -1,0 +1,303 @@
+#include "capture/pipeline/capture_task.h"
+
+#include "capture/base/settings.h"
+#include "capture/base/ztool.h"
+#include "capture/imaging/cut_page.h"
+#include "capture/imaging/file_io.h"
+#include "capture/pipeline/barcode_texts.h"
+#include "capture/pipeline/guarded.h"
+#include "capture/pipeline/imagepro.h"
+#include "capture/pipeline/mat_pro.h"
+#include "capture/pipeline/output_name.h"
+#include "common/safe_file.h"
+
+#include <QDateTime>
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <algorithm>
+
+namespace
+{
+
+// The preview and other captures look at the same frame: whoever draws takes a copy first.
+void MakeOwn(cv::Mat &picture)
+{
+    const bool alone = picture.u && CV_XADD(&picture.u->refcount, 0) == 1;
+    if (!alone)
+        picture = picture.clone();
+}
+
+void KeepNewestFiles(const QString &folder, int count)
+{
+    const QStringList files = QDir(folder).entryList(QDir::Files, QDir::Time);
+    for (const QString &old : files.mid(count))
+        QFile::remove(folder + "/" + old);
+}
+
+} // namespace
+
+CaptureTask::CaptureTask(CSingleImageProThread &worker, const QJsonObject &rules, QSize tile)
+    : m_worker(worker), m_ruleObject(rules), m_rules(rules), m_tile(tile)
+{
+}
+
+void CaptureTask::Run(cv::Mat frame)
+{
+    const bool processed = Guarded(__FUNCTION__, [&] {
+        if (frame.empty()) {
+            v4Log("m_matBuffer is empty.", __FUNCTION__, __LINE__);
+            return false;
+        }
+        SendEarlyThumbnail(frame);
+        Cut(frame);
+        const cv::Size size = frame.size();
+        frame.release();
+        ImprovePages(size);
+        return !m_pictures.empty();
+    });
+    if (!processed) {
+        ReportFailure();
+        return;
+    }
+    for (size_t i = 0; i < m_pictures.size(); ++i)
+        if (!Guarded(__FUNCTION__, [&] { return SavePicture(m_pictures[i], static_cast<int>(i)); }))
+            ReportFailure();
+}
+
+void CaptureTask::SendEarlyThumbnail(cv::Mat &frame)
+{
+    if (m_rules.isScaled)
+        return;
+    QPixmap thumbnail;
+    if (!CSingleImageProThread::ScaleImage(frame, thumbnail, m_tile.width(), m_tile.height())) {
+        v4Log("Scale failed.", __FUNCTION__, __LINE__);
+        return;
+    }
+    if (m_rules.IsQuarterTurn())
+        thumbnail = thumbnail.transformed(QTransform().rotate(m_rules.rotateAngle),
+                                          Qt::SmoothTransformation);
+    emit m_worker.sg_scalePictureFinished(m_rules.id, m_rules.multipage, thumbnail);
+}
+
+void CaptureTask::Cut(const cv::Mat &frame)
+{
+    const bool cut = Guarded(__FUNCTION__, [&] {
+        return m_worker.GetCuttedImage(frame, m_pictures, m_rules.cutType, m_rules.CutFlags(),
+                                       m_rules.cutDetails);
+    });
+    if (!cut || m_pictures.empty()) {
+        KeepWholeFrame(frame);
+        return;
+    }
+    if (m_rules.cutType != CUT_BOOK || !m_rules.splitBook || m_pictures.size() != 2)
+        return;
+    const bool upsideDown = m_rules.rotateAngle != 0 && m_rules.rotateAngle % 180 == 0;
+    if (upsideDown != m_rules.swapBookPages)
+        std::swap(m_pictures[0], m_pictures[1]);
+}
+
+void CaptureTask::KeepWholeFrame(const cv::Mat &frame)
+{
+    m_failed = true;
+    SaveErrorPicture(frame);
+    m_pictures.assign(1, frame);
+    if (m_rules.cutType != CUT_BOOK)
+        return;
+    MakeOwn(m_pictures[0]);
+    const QFont font(m_rules.watermarkFontFamily, std::max(1, frame.rows / 12));
+    constexpr int kCenter = 2;
+    DrawWatermark(m_pictures[0], {CSingleImageProThread::tr("Book-Flatten Failed"), font,
+                                  QColor(255, 0, 0), kCenter, 0});
+}
+
+// For finding out later why the cut failed. They may show identity documents, so they don't pile
+// up.
+void CaptureTask::SaveErrorPicture(const cv::Mat &frame)
+{
+    constexpr int kKept = 20;
+    const QString folder = AppTempDir() + "/error_image";
+    QDir().mkpath(folder);
+    const QString stem =
+        QString("(failed%1-%2)-%3")
+            .arg(QString::number(m_rules.cutType), QString::number(m_rules.CutFlags()),
+                 QDateTime::currentDateTime().toString("yyyyMMddhhmmss"));
+    const OutputName name = ClaimNumberedPath(folder, stem, "bmp");
+    v4Log(QString("error_image: %1").arg(name.Path()), __FUNCTION__, __LINE__);
+    CFileIO().WriteImage(name.Path().toUtf8().constData(), frame);
+    KeepNewestFiles(folder, kKept);
+}
+
+void CaptureTask::ForEachPicture(const char *name, const Step &step)
+{
+    for (cv::Mat &picture : m_pictures) {
+        cv::Mat result;
+        if (Guarded(name, [&] { return step(picture, result); }) && !result.empty())
+            picture = result;
+    }
+}
+
+void CaptureTask::ImprovePages(cv::Size frame)
+{
+    if (m_rules.turnCards)
+        ForEachPicture("CorrectIDCardDirection", &CMatPro::CorrectIDCardDirection);
+    if (!m_failed && m_rules.cutType != CUT_BOOK && m_rules.colorMode != BLACK_AND_WHITE)
+        CleanPages();
+    if (m_rules.IsQuarterTurn())
+        ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
+            m_worker.GetRotatedImage(picture, result, m_rules.rotateAngle);
+            return true;
+        });
+
+    if (m_rules.width > 0 && m_rules.height > 0) {
+        const float factor = std::max(static_cast<float>(m_rules.width) / frame.width,
+                                      static_cast<float>(m_rules.height) / frame.height);
+        ForEachPicture("ResizeImage", [this, factor](cv::Mat &picture, cv::Mat &result) {
+            return m_worker.ResizeImage(picture, result, factor);
+        });
+    } else {
+        v4Log("Error: can not get resolution", __FUNCTION__, __LINE__);
+    }
+
+    // Flattening a book makes it black and white by itself.
+    if (!m_failed && (m_rules.cutType != CUT_BOOK || m_rules.colorMode == GRAY))
+        ForEachPicture("SetImageColorMode", [this](cv::Mat &picture, cv::Mat &result) {
+            return m_worker.SetImageColorMode(picture, result, m_rules.colorMode);
+        });
+}
+
+// Shadows and black edges.
+void CaptureTask::CleanPages()
+{
+    ForEachPicture("ReduceShadow", [this](cv::Mat &picture, cv::Mat &result) {
+        const bool reduced =
+            m_rules.reduceShadow &&
+            m_worker.ReduceShadow(picture, result, m_rules.colorMode, m_rules.pageType);
+        if (m_rules.reduceShadow && !reduced) {
+            v4Log("ReduceShadow Failed.", "ReduceShadow", 0);
+            result.release();
+        }
+        if (m_rules.cutType != CUT_AUTOMATIC || !m_rules.removeBlackEdge)
+            return reduced;
+        if (!reduced)
+            result = picture;
+        MakeOwn(result);
+        const float ratio = m_rules.correctRectangle ? 0.01f : 0.02f;
+        return CCutPage().PadBlackEdgeRegion(result, reduced, ratio, 21, m_rules.pageType);
+    });
+}
+
+QStringList CaptureTask::ReadBarcodes(cv::Mat &picture)
+{
+    if (!m_rules.readBarcodes || m_failed)
+        return {};
+    const bool blackAndWhite = m_rules.colorMode == BLACK_AND_WHITE;
+    QStringList codes = ReadBarcodeTexts(picture, blackAndWhite);
+    cv::Mat binary;
+    if (codes.isEmpty() && m_rules.colorMode == COLOR &&
+        CMatPro::MakeColorMode(picture, binary, BLACK_AND_WHITE))
+        codes = ReadBarcodeTexts(binary, blackAndWhite);
+    return codes;
+}
+
+bool CaptureTask::SavePicture(cv::Mat &picture, int index)
+{
+    QStringList codes;
+    Guarded("RecognizeBarcode", [&] {
+        codes = ReadBarcodes(picture);
+        return true;
+    });
+    const QString ocrCopy = m_rules.useOcr && !m_failed ? SaveOcrCopy(picture) : QString();
+    if (m_rules.useWatermark && !m_failed && !picture.empty()) {
+        MakeOwn(picture);
+        DrawWatermark(picture, m_rules.watermark);
+    }
+
+    // The name stays claimed until the texts beside the picture are written as well.
+    const OutputName name = SaveUnderFreeName(picture, index, codes);
+    if (name.Path().isEmpty()) {
+        QFile::remove(ocrCopy);
+        return false;
+    }
+    QJsonArray buttons;
+    if (!codes.isEmpty())
+        buttons.append(BarcodeButton(name.Path(), codes));
+    if (!ocrCopy.isEmpty())
+        buttons.append(OcrButton(name.Path(), ocrCopy));
+    ReportPicture(picture, name.Path(), buttons);
+    return true;
+}
+
+OutputName CaptureTask::SaveUnderFreeName(cv::Mat &picture, int index, const QStringList &codes)
+{
+    for (;;) {
+        OutputName name =
+            ClaimOutputPath(m_ruleObject, m_rules.barcodeAsFileName ? codes : QStringList());
+        if (m_worker.SaveImage(picture, name.Path(), m_rules.colorMode, m_rules.tamperProof))
+            return name;
+        if (PathIsTaken(name.Path())) // another program was quicker
+            continue;
+        v4Log(QString("Save image failed: %1, color mode: %2, index: %3, empty: %4")
+                  .arg(name.Path(), QString::number(m_rules.colorMode), QString::number(index),
+                       QString::number(picture.empty())),
+              __FUNCTION__, __LINE__);
+        return {};
+    }
+}
+
+// Text recognition reads the page without its watermark.
+QString CaptureTask::SaveOcrCopy(const cv::Mat &picture)
+{
+    const QString path = AppTempDir() + "/" + ZTool::CreateUUID() + ".jpg";
+    return CFileIO().WriteImage(path.toUtf8().constData(), picture) ? path : QString();
+}
+
+QJsonObject CaptureTask::BarcodeButton(const QString &path, const QStringList &codes)
+{
+    const QString text = codes.join('\n');
+    QJsonObject task{{"type", TASK_BARCODE}, {"id", 0}, {"BarcodeResult", text}};
+    if (m_rules.saveBarcodes) {
+        const QByteArray bytes = text.toLocal8Bit();
+        const OutputName file =
+            ClaimNumberedPath(QFileInfo(path).absolutePath(), FileStem(path), "txt");
+        if (CreateNewFile(file.Path().toUtf8().toStdString(), bytes.constData(),
+                          static_cast<size_t>(bytes.size())))
+            task["TargetFile"] = file.Path();
+    }
+    QJsonObject button = CSingleImageProThread::GetTemplateJson(TASK_BARCODE);
+    button["task"] = task;
+    return button;
+}
+
+QJsonObject CaptureTask::OcrButton(const QString &path, const QString &copy)
+{
+    QJsonObject task{{"type", TASK_OCR},
+                     {"id", 1},
+                     {"SourceFile", copy},
+                     {"SaveDir", QFileInfo(path).absolutePath()},
+                     {"ResultFileBaseName", FileStem(path)}};
+    if (g_iOcrEngine == 2)
+        task["OCRSetting"] = m_rules.ocrSetting;
+    QJsonObject button = CSingleImageProThread::GetTemplateJson(TASK_OCR);
+    button["task"] = task;
+    return button;
+}
+
+void CaptureTask::ReportPicture(cv::Mat &picture, const QString &path, const QJsonArray &buttons)
+{
+    QPixmap tile;
+    if (!CSingleImageProThread::ScaleImage(picture, tile, m_tile.width(), m_tile.height())) {
+        v4Log("Scale failed.", __FUNCTION__, __LINE__);
+        tile = CSingleImageProThread::GetNoScaleImage(m_tile.width() / 2, m_tile.height() / 2);
+    }
+    emit m_worker.sg_onePictureFinished(m_rules.id, m_rules.multipage, tile, path, false, false,
+                                        buttons);
+}
+
+void CaptureTask::ReportFailure()
+{
+    emit m_worker.sg_onePictureFinished(
+        m_rules.id, m_rules.multipage,
+        CSingleImageProThread::GetNoScaleImage(m_tile.width() / 2, m_tile.height() / 2),
+        CSingleImageProThread::tr("Generation Failure"), false, false, {});
+}

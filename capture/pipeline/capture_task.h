@@ -1,0 +1,54 @@
+#pragma once
+
+#include "capture/pipeline/capture_rules.h"
+#include "capture/pipeline/output_name.h"
+
+#include <QJsonArray>
+#include <QSize>
+#include <QStringList>
+#include <functional>
+#include <opencv2/core.hpp>
+#include <vector>
+
+class CSingleImageProThread;
+
+// One capture on its way from the camera's frame to saved pictures. Lives on its worker's thread
+// for as long as that takes.
+//
+// The operator's page comes first: a step that fails leaves the picture as it was, and only what
+// can't be saved at all is reported as a failure.
+class CaptureTask
+{
+public:
+    CaptureTask(CSingleImageProThread &worker, const QJsonObject &rules, QSize tile);
+
+    // Takes the frame, and gives up its pixels as early as it can. Reports at least one picture.
+    void Run(cv::Mat frame);
+
+private:
+    using Step = std::function<bool(cv::Mat &picture, cv::Mat &result)>;
+
+    void SendEarlyThumbnail(cv::Mat &frame);
+    void Cut(const cv::Mat &frame);
+    void KeepWholeFrame(const cv::Mat &frame);
+    void SaveErrorPicture(const cv::Mat &frame);
+    void ImprovePages(cv::Size frame);
+    void CleanPages();
+    void ForEachPicture(const char *name, const Step &step);
+
+    QStringList ReadBarcodes(cv::Mat &picture);
+    bool SavePicture(cv::Mat &picture, int index); // false: nothing was saved
+    OutputName SaveUnderFreeName(cv::Mat &picture, int index, const QStringList &codes);
+    QString SaveOcrCopy(const cv::Mat &picture);
+    QJsonObject BarcodeButton(const QString &path, const QStringList &codes);
+    QJsonObject OcrButton(const QString &path, const QString &copy);
+    void ReportPicture(cv::Mat &picture, const QString &path, const QJsonArray &buttons);
+    void ReportFailure();
+
+    CSingleImageProThread &m_worker;
+    const QJsonObject m_ruleObject;
+    const CaptureRules m_rules;
+    const QSize m_tile;
+    bool m_failed = false; // the frame couldn't be cut as the rule asks, and is kept whole
+    std::vector<cv::Mat> m_pictures;
+};

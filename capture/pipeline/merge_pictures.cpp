@@ -1,0 +1,171 @@
+// Two pictures into one: above each other, side by side, or both sides of a card on an A4 page.
+
+#include "capture/base/app_log.h"
+#include "capture/imaging/file_io.h"
+#include "capture/pipeline/imagepro.h"
+#include "capture/pipeline/picture_conversion.h"
+
+#include <QFileInfo>
+#include <QTextCodec>
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+const cv::Scalar kWhite(255, 255, 255);
+
+// Old archives may hold names in the Chinese code page.
+cv::Mat ReadSource(const QString &path)
+{
+    CFileIO files;
+    const cv::Mat picture = files.ReadImage(path.toUtf8().constData());
+    const QTextCodec *chinese = QTextCodec::codecForName("gbk");
+    if (!picture.empty() || !chinese)
+        return picture;
+    return files.ReadImage(chinese->fromUnicode(path).constData());
+}
+
+bool ReadSources(const QString &firstPath, const QString &secondPath, cv::Mat &first,
+                 cv::Mat &second)
+{
+    first = ReadSource(firstPath);
+    second = ReadSource(secondPath);
+    if (!first.empty() && !second.empty())
+        return true;
+
+    const auto flag = [](bool value) { return QString::number(value); };
+    v4Log(QString("Error: empty(mat1):%1, empty(mat2):%2")
+              .arg(flag(first.empty()), flag(second.empty())),
+          "MergeImage", __LINE__);
+    v4Log(QString("image1(exist:%1):%2, image2(exist:%3):%4")
+              .arg(flag(QFileInfo::exists(firstPath)), firstPath,
+                   flag(QFileInfo::exists(secondPath)), secondPath),
+          "MergeImage", __LINE__);
+    if (first.empty())
+        first = ImageToColorMat(LoadUprightImage(firstPath));
+    if (second.empty())
+        second = ImageToColorMat(LoadUprightImage(secondPath));
+    if (!first.empty() && !second.empty())
+        return true;
+    v4Log(QString("Error(QImage): empty(mat1):%1, empty(mat2):%2")
+              .arg(flag(first.empty()), flag(second.empty())),
+          "MergeImage", __LINE__);
+    return false;
+}
+
+void Place(const cv::Mat &picture, cv::Mat &canvas, int x, int y)
+{
+    picture.copyTo(canvas(cv::Rect(x, y, picture.cols, picture.rows)));
+}
+
+// Can the two go onto one A4 page as the sides of one card?
+bool AreCardSides(const cv::Mat &first, const cv::Mat &second)
+{
+    const QSize one(first.cols, first.rows), other(second.cols, second.rows);
+    if (!CSingleImageProThread::IsStdCardSize(one)) {
+        v4Log("The image is not the size of a standard card and cannot be fixed to a standard A4 "
+              "paper",
+              "MergeImage", __LINE__);
+        return false;
+    }
+    if (!CSingleImageProThread::SizeIsMatch(one, other)) {
+        v4Log(QString::asprintf("size1:(%d,%d), size2(%d,%d) is not match", one.width(),
+                                one.height(), other.width(), other.height()),
+              "MergeImage", __LINE__);
+        return false;
+    }
+    return true;
+}
+
+} // namespace
+
+bool CSingleImageProThread::MergeImage(QString first, QString second, QString output, int kind,
+                                       int margin, bool asA4)
+{
+    cv::Mat one, other, merged;
+    if (kind < 0 || kind > 1 || !ReadSources(first, second, one, other))
+        return false;
+    const bool done = kind == 0 ? GetTBMergedImage(one, other, merged, margin)
+                                : GetLRMergedImage(one, other, merged, margin);
+    if (!done) {
+        v4Log(kind == 0 ? "Top-Bottom Merge Error" : "Left-Right Merge Error", __FUNCTION__,
+              __LINE__);
+        return false;
+    }
+    cv::Mat page;
+    if (asA4 && AreCardSides(one, other) && MergedIDCardToA4(merged, page, margin))
+        merged = page;
+    return SaveImage(merged, output, 0, false);
+}
+
+bool CSingleImageProThread::GetTBMergedImage(cv::Mat top, cv::Mat bottom, cv::Mat &result,
+                                             int margin)
+{
+    if (top.empty() || bottom.empty())
+        return false;
+    margin = std::max(margin, 0);
+    cv::Mat canvas(top.rows + margin + bottom.rows, std::max(top.cols, bottom.cols), CV_8UC3,
+                   kWhite);
+    Place(top, canvas, 0, 0);
+    Place(bottom, canvas, 0, top.rows + margin);
+    result = canvas;
+    return true;
+}
+
+bool CSingleImageProThread::GetLRMergedImage(cv::Mat left, cv::Mat right, cv::Mat &result,
+                                             int margin)
+{
+    if (left.empty() || right.empty())
+        return false;
+    margin = std::max(margin, 0);
+    cv::Mat canvas(std::max(left.rows, right.rows), left.cols + margin + right.cols, CV_8UC3,
+                   kWhite);
+    Place(left, canvas, 0, 0);
+    Place(right, canvas, left.cols + margin, 0);
+    result = canvas;
+    return true;
+}
+
+// The cards keep their pixels, and the page has the size that A4 has beside a real card: cards
+// measure 85.6 x 54 mm, the page 210 x 297 mm.
+bool CSingleImageProThread::MergedIDCardToA4(cv::Mat merged, cv::Mat &page, int margin)
+{
+    if (merged.empty())
+        return false;
+    int width, height;
+    if (merged.cols < merged.rows) {
+        width = merged.cols * 2100 / 856;
+        height = (merged.rows - margin) * 297 / 108;
+    } else {
+        width = (merged.cols - margin) * 2100 / 1712;
+        height = merged.rows * 297 / 54;
+    }
+    // A wide margin between the cards needs a larger page, in the same proportions.
+    const double growth = std::max({1.0, static_cast<double>(merged.cols) / std::max(width, 1),
+                                    static_cast<double>(merged.rows) / std::max(height, 1)});
+    width = std::max(merged.cols, static_cast<int>(width * growth));
+    height = std::max(merged.rows, static_cast<int>(height * growth));
+
+    page = cv::Mat(height, width, CV_8UC3, kWhite);
+    Place(merged, page, (width - merged.cols) / 2, (height - merged.rows) / 2);
+    return true;
+}
+
+bool CSingleImageProThread::IsStdCardSize(QSize size)
+{
+    if (size.width() <= 0 || size.height() <= 0)
+        return false;
+    const float ratio = static_cast<float>(size.width()) / static_cast<float>(size.height());
+    return std::abs(ratio - 1.5852f) < 0.32;
+}
+
+bool CSingleImageProThread::SizeIsMatch(QSize first, QSize second)
+{
+    if (first.width() <= 0 || first.height() <= 0 || second.width() <= 0 || second.height() <= 0)
+        return false;
+    const auto isLike = [](int a, int b) {
+        return std::abs(static_cast<float>(a) / static_cast<float>(b) - 1) <= 0.4f;
+    };
+    return isLike(first.width(), second.width()) && isLike(first.height(), second.height());
+}

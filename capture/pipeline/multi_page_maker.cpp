@@ -1,0 +1,158 @@
+#include "capture/pipeline/multi_page_maker.h"
+
+#include "capture/base/app_log.h"
+#include "capture/base/ztool.h"
+#include "capture/imaging/multi_page_tiff.h"
+#include "capture/pipeline/pdf_pages.h"
+#include "capture/pipeline/picture_files.h"
+#include "common/safe_file.h"
+
+#include <QFileInfo>
+#include <QHash>
+#include <algorithm>
+
+std::atomic<int> ZHPdf::s_iTiffXDpi{200};
+std::atomic<int> ZHPdf::s_iTiffYDpi{200};
+std::atomic<int> ZHPdf::s_iTiffJpgQuality{70};
+
+int CheckFileType(QString path)
+{
+    static const QHash<QString, int> types = {
+        {"jpg", FILE_JPEG}, {"jpeg", FILE_JPEG}, {"bmp", FILE_BMP}, {"png", FILE_PNG},
+        {"gif", FILE_GIF},  {"tif", FILE_TIF},   {"pdf", FILE_PDF}, {"avi", 201},
+        {"mp4", 202},       {"wmv", 203},        {"txt", 300},      {"doc", 301},
+        {"docx", 301},      {"xls", 302},        {"zip", 400},
+    };
+    return types.value(QFileInfo(path).suffix().toLower(), FILE_UNKNOWN);
+}
+
+namespace
+{
+
+// Pages that were left out on purpose have this name.
+bool IsPicture(const QString &page, const char *function)
+{
+    if (page.isEmpty() || page.compare("NULL", Qt::CaseInsensitive) == 0) {
+        v4Log("{NULL} image file path", function, 0);
+        return false;
+    }
+    const int type = CheckFileType(page);
+    if (type >= FILE_JPEG && type <= FILE_TIF)
+        return true;
+    v4Log(QString("Unknown file type:%1 -> %2").arg(QString::number(type), page), function, 0);
+    return false;
+}
+
+} // namespace
+
+void ZHPdf::SetTiffParameter(int xDpi, int yDpi, int jpegQuality)
+{
+    s_iTiffXDpi = xDpi;
+    s_iTiffYDpi = yDpi;
+    s_iTiffJpgQuality = jpegQuality;
+}
+
+int ZHPdf::MakeMultiPageFile(const char *path, int index, int operation)
+{
+    if (!path)
+        path = "";
+    switch (operation) {
+    case ADD: {
+        const int count = static_cast<int>(m_pages.size());
+        m_pages.insert(m_pages.begin() + std::clamp(index, 0, count), path);
+        return DONE;
+    }
+    case REMOVE: {
+        const auto page = std::find(m_pages.begin(), m_pages.end(), path);
+        if (page != m_pages.end())
+            m_pages.erase(page);
+        return DONE;
+    }
+    case CLEAR:
+        m_pages.clear();
+        return DONE;
+    case MAKE:
+        switch (CheckFileType(QString::fromUtf8(path))) {
+        case FILE_TIF:
+            return MakeMultiPageTIF(path);
+        case FILE_PDF:
+            return MakeMultiPagePDF(path);
+        default:
+            return UNKNOWN_DOCUMENT;
+        }
+    default:
+        return UNKNOWN_OPERATION;
+    }
+}
+
+int ZHPdf::MakeMultiPagePDF(const char *path)
+{
+    if (m_pages.empty())
+        return NO_PAGES;
+    PdfPages document;
+    if (!document.IsValid()) {
+        v4Log("HPDF_New Error", __FUNCTION__, __LINE__);
+        return NO_PDF;
+    }
+    bool hasPages = false;
+    for (const std::string &name : m_pages) {
+        const QString page = QString::fromStdString(name);
+        if (!IsPicture(page, __FUNCTION__))
+            continue;
+        if (!document.AddJpeg(JpegOfFile(page))) {
+            v4Log(QString("Load image %1 for make multi-page failed.").arg(page), __FUNCTION__,
+                  __LINE__);
+            return BAD_PAGE;
+        }
+        hasPages = true;
+    }
+    if (!hasPages)
+        return NO_PAGES;
+    SafeFile file(path);
+    return document.Write(file) && file.Commit(SafeFile::Existing::Replace) ? DONE : NOT_WRITTEN;
+}
+
+int ZHPdf::MakeMultiPageTIF(const char *path)
+{
+    if (m_pages.empty()) {
+        v4Log("tiff file count is 0", __FUNCTION__, __LINE__);
+        return NO_PAGES;
+    }
+    SafeFile file(path);
+    const char *const target = file.TemporaryPath().c_str();
+    CMultiPageTiff document;
+    document.SetDPI(s_iTiffXDpi, s_iTiffYDpi);
+    const int quality = s_iTiffJpgQuality;
+    if (quality >= 1 && quality <= 100)
+        document.SetJPGQuality(quality);
+    if (!document.Create(target, 1)) {
+        v4Log("Create tiff object failed", __FUNCTION__, __LINE__);
+        return NO_TIF;
+    }
+
+    bool hasPages = false;
+    for (const std::string &name : m_pages) {
+        const QString page = QString::fromStdString(name);
+        if (!IsPicture(page, __FUNCTION__))
+            continue;
+        const cv::Mat picture = ReadColorPicture(page);
+        if (picture.empty() || !document.AppendingImage(target, picture, 0)) {
+            const char *const message = picture.empty() ? "read image failed for tiff: %1"
+                                                        : "Append image failed for tiff: %1";
+            v4Log(QString(message).arg(page), __FUNCTION__, __LINE__);
+            // The pages so far are kept, but never in place of an older document.
+            if (hasPages)
+                file.Commit(SafeFile::Existing::Keep);
+            return BAD_PAGE;
+        }
+        hasPages = true;
+    }
+    if (!hasPages)
+        return NO_PAGES;
+    return file.Commit(SafeFile::Existing::Replace) ? DONE : NOT_WRITTEN;
+}
+
+std::string ZHPdf::QString2string(QString text, char *codecName)
+{
+    return ZTool::QString2string(text, codecName);
+}

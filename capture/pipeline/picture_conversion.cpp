@@ -1,0 +1,94 @@
+#include "capture/pipeline/picture_conversion.h"
+
+#include <QImageReader>
+#include <QPainter>
+#include <opencv2/imgproc.hpp>
+
+namespace
+{
+
+cv::Mat Wrap(const QImage &picture, int type)
+{
+    return cv::Mat(picture.height(), picture.width(), type,
+                   const_cast<uchar *>(picture.constBits()),
+                   static_cast<size_t>(picture.bytesPerLine()));
+}
+
+QImage Wrap(const cv::Mat &matrix, QImage::Format format)
+{
+    return QImage(matrix.data, matrix.cols, matrix.rows, static_cast<int>(matrix.step[0]), format);
+}
+
+} // namespace
+
+Conversion MatToImage(const cv::Mat &matrix, QImage &picture)
+{
+    if (matrix.empty()) {
+        picture = QImage();
+        return matrix.type() == CV_8UC1 ? Conversion::Done : Conversion::Unsupported;
+    }
+    switch (matrix.type()) {
+    case CV_8UC1:
+        picture = Wrap(matrix, QImage::Format_Grayscale8);
+        return Conversion::Done;
+    case CV_8UC3: {
+        QImage copy(matrix.cols, matrix.rows, QImage::Format_RGB888);
+        cv::Mat target = Wrap(copy, CV_8UC3);
+        cv::cvtColor(matrix, target, cv::COLOR_BGR2RGB);
+        picture = copy;
+        return Conversion::Done;
+    }
+    case CV_8UC4:
+        picture = Wrap(matrix, QImage::Format_ARGB32);
+        return Conversion::Done;
+    default:
+        return Conversion::Unsupported;
+    }
+}
+
+Conversion ImageToMat(const QImage &picture, cv::Mat &matrix)
+{
+    switch (picture.format()) {
+    case QImage::Format_Indexed8:
+        matrix = Wrap(picture, CV_8UC1).clone();
+        return Conversion::Done;
+    case QImage::Format_RGB32:
+        matrix = cv::Mat();
+        cv::cvtColor(Wrap(picture, CV_8UC4), matrix, cv::COLOR_BGRA2BGR);
+        return Conversion::Done;
+    case QImage::Format_RGB888:
+        matrix = cv::Mat();
+        cv::cvtColor(Wrap(picture, CV_8UC3), matrix, cv::COLOR_RGB2BGR);
+        return Conversion::Done;
+    case QImage::Format_ARGB32:
+    case QImage::Format_ARGB32_Premultiplied:
+        matrix = Wrap(picture, CV_8UC4).clone();
+        return Conversion::Done;
+    default:
+        return Conversion::Unsupported;
+    }
+}
+
+cv::Mat ImageToColorMat(const QImage &picture)
+{
+    if (picture.isNull())
+        return {};
+    QImage onWhite(picture.size(), QImage::Format_RGB32);
+    onWhite.fill(Qt::white);
+    QPainter(&onWhite).drawImage(0, 0, picture);
+    cv::Mat matrix;
+    ImageToMat(onWhite, matrix);
+    return matrix;
+}
+
+QImage LoadUprightImage(const QString &path)
+{
+    QImageReader reader(path);
+    reader.setAutoTransform(true);
+    return reader.read();
+}
+
+bool IsStoredTurned(const QString &path)
+{
+    return QImageReader(path).transformation() != QImageIOHandler::TransformationNone;
+}

@@ -1,0 +1,37 @@
+#include "capture/pipeline/picture_files.h"
+
+#include "capture/base/ztool.h"
+#include "capture/imaging/jpeg_codec.h"
+#include "capture/pipeline/multi_page_maker.h"
+#include "capture/pipeline/picture_conversion.h"
+
+#include <cstdlib>
+
+cv::Mat ReadColorPicture(const QString &path)
+{
+    const cv::Mat picture = CFileIO().ReadImage(path.toUtf8().constData());
+    return picture.empty() ? ImageToColorMat(LoadUprightImage(path)) : picture;
+}
+
+QByteArray EncodeJpeg(const cv::Mat &picture, int xDpi, int yDpi, int quality)
+{
+    unsigned char *buffer = nullptr;
+    unsigned long size = 0;
+    QByteArray jpeg;
+    if (CSaveImageAsJPG().SaveImage(&buffer, &size, picture, xDpi, yDpi, quality))
+        jpeg = QByteArray(reinterpret_cast<const char *>(buffer), static_cast<int>(size));
+    free(buffer);
+    return jpeg;
+}
+
+QByteArray JpegOfFile(const QString &path)
+{
+    constexpr int kDpi = 254, kQuality = 75;
+    if (CheckFileType(path) == FILE_JPEG && !IsStoredTurned(path)) {
+        QByteArray bytes;
+        ZTool::ReadFile(path, bytes);
+        return bytes;
+    }
+    const cv::Mat picture = ReadColorPicture(path);
+    return picture.empty() ? QByteArray() : EncodeJpeg(picture, kDpi, kDpi, kQuality);
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <QByteArray>
+#include <QString>
+#include <opencv2/core.hpp>
+
+// The picture as it is meant to be seen, with three channels; empty when it can't be read.
+cv::Mat ReadColorPicture(const QString &path);
+
+// Empty when the picture can't be encoded.
+QByteArray EncodeJpeg(const cv::Mat &picture, int xDpi, int yDpi, int quality);
+
+// A JPEG of the picture file, for documents: its own bytes where possible. Empty when the file is
+// no picture.
+QByteArray JpegOfFile(const QString &path);

@@ -1,0 +1,161 @@
+// Texts stamped onto pictures.
+
+#include "capture/pipeline/watermark.h"
+#include "capture/pipeline/imagepro.h"
+#include "capture/pipeline/picture_conversion.h"
+
+#include <QFontMetrics>
+#include <QPainter>
+#include <opencv2/imgproc.hpp>
+
+namespace
+{
+
+enum Position
+{
+    TOP_LEFT = 0,
+    TOP_RIGHT = 1,
+    CENTER = 2,
+    BOTTOM_LEFT = 3,
+    BOTTOM_RIGHT = 4
+};
+
+// Turns the painter around the middle of the text's place.
+QTransform TurnAround(const QRect &place, int angle)
+{
+    const int x = (place.left() + place.right()) / 2;
+    const int y = (place.top() + place.bottom()) / 2;
+    return QTransform().translate(x, y).rotate(angle).translate(-x, -y);
+}
+
+QRect PlaceOf(const WatermarkText &mark, int width, int height)
+{
+    const bool known = mark.position >= TOP_LEFT && mark.position <= BOTTOM_RIGHT;
+    return CSingleImageProThread::GetRectByPos(width, height, mark.font, mark.text,
+                                               known ? mark.position : CENTER);
+}
+
+// The part of the picture that the area shows, transparent but for the text.
+QImage DrawText(const WatermarkText &mark, const QRect &place, const QRect &area)
+{
+    QImage overlay(area.size(), QImage::Format_ARGB32);
+    overlay.fill(0);
+    QPainter painter(&overlay);
+    painter.setFont(mark.font);
+    painter.setPen(mark.color);
+    painter.setTransform(TurnAround(place, mark.angle) *
+                         QTransform::fromTranslate(-area.x(), -area.y()));
+    painter.drawText(place, Qt::AlignLeft | Qt::AlignVCenter, mark.text);
+    return overlay;
+}
+
+// picture * (1 - alpha) + overlay * alpha, each product rounded.
+void Blend(cv::Mat &picture, const cv::Mat &overlay)
+{
+    std::vector<cv::Mat> from, to;
+    cv::split(overlay, from);
+    cv::split(picture, to);
+    const cv::Mat &alpha = from[3];
+    const cv::Mat rest = 255 - alpha;
+    for (size_t i = 0; i < to.size(); ++i) {
+        cv::Mat added;
+        cv::multiply(to[i], rest, to[i], 1.0 / 255);
+        cv::multiply(from[i], alpha, added, 1.0 / 255);
+        to[i] += added;
+    }
+    cv::merge(to, picture);
+}
+
+} // namespace
+
+void DrawWatermark(cv::Mat &picture, const WatermarkText &mark)
+{
+    const QRect place = PlaceOf(mark, picture.cols, picture.rows);
+    const QRect inked = TurnAround(place, mark.angle).mapRect(place).adjusted(-2, -2, 2, 2);
+    const QRect area = inked & QRect(0, 0, picture.cols, picture.rows);
+    if (area.isEmpty())
+        return;
+    cv::Mat overlay;
+    ImageToMat(DrawText(mark, place, area), overlay);
+    cv::Mat part = picture(cv::Rect(area.x(), area.y(), area.width(), area.height()));
+    CSingleImageProThread::cvAdd4cMat(part, overlay);
+}
+
+QImage CSingleImageProThread::GetWaterImage(QString text, int width, int height, QFont font,
+                                            QColor color, int position, int angle)
+{
+    const WatermarkText mark{text, font, color, position, angle};
+    return DrawText(mark, PlaceOf(mark, width, height), QRect(0, 0, width, height));
+}
+
+QRect CSingleImageProThread::GetRectByPos(int width, int height, QFont font, QString text,
+                                          int position)
+{
+    const QStringList lines = text.replace("\r\n", "\n").split('\n');
+    const QFontMetrics metrics(font);
+    int widest = 0;
+    for (const QString &line : lines)
+        widest = std::max(widest, metrics.horizontalAdvance(line));
+    const int fontSize = font.pixelSize() >= 1 ? font.pixelSize() : font.pointSize();
+    const int textWidth = std::min(widest, static_cast<int>(width * 0.95));
+    const int textHeight =
+        std::min(lines.size() * (fontSize / 4 + metrics.height()), static_cast<int>(height * 0.95));
+
+    const int marginX = width / 30, marginY = height / 30;
+    const int right = width - textWidth - marginX;
+    int x = 0, bottom = 0;
+    switch (position) {
+    case TOP_LEFT:
+        x = marginX, bottom = marginY + textHeight;
+        break;
+    case TOP_RIGHT:
+        x = right, bottom = marginY + textHeight;
+        break;
+    case CENTER:
+        x = (width - textWidth) / 2, bottom = (height + textHeight) / 2;
+        break;
+    case BOTTOM_LEFT:
+        x = marginX, bottom = height - marginY;
+        break;
+    case BOTTOM_RIGHT:
+        x = right, bottom = height - marginY;
+        break;
+    }
+    return QRect(x, bottom - textHeight, textWidth, textHeight);
+}
+
+QPoint CSingleImageProThread::GetPointByPos(int width, int height, QFont font, QString text,
+                                            int position)
+{
+    const QFontMetrics metrics(font);
+    const int textWidth = metrics.horizontalAdvance(text), textHeight = metrics.height();
+    const int marginX = width / 15, marginY = height / 15;
+    switch (position) {
+    case TOP_LEFT:
+        return {marginX, marginY + textHeight};
+    case TOP_RIGHT:
+        return {width - textWidth - marginX, marginY + textHeight};
+    case CENTER:
+        return {(width - textWidth) / 2, (height + textHeight) / 2};
+    case BOTTOM_LEFT:
+        return {marginX, height - marginY};
+    case BOTTOM_RIGHT:
+        return {width - textWidth - marginX, height - marginY};
+    default:
+        return {0, 0};
+    }
+}
+
+void CSingleImageProThread::cvAdd4cMat(cv::Mat &picture, cv::Mat &overlay)
+{
+    if (overlay.channels() != 4 || overlay.size() != picture.size())
+        return;
+    // Nothing changes where the overlay is transparent, which is nearly everywhere.
+    cv::Mat alpha;
+    cv::extractChannel(overlay, alpha, 3);
+    const cv::Rect inked = cv::boundingRect(alpha);
+    if (inked.empty())
+        return;
+    cv::Mat part = picture(inked);
+    Blend(part, overlay(inked));
+}

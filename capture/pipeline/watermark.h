@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QColor>
+#include <QFont>
+#include <QString>
+#include <opencv2/core.hpp>
+
+struct WatermarkText
+{
+    QString text; // may have several lines
+    QFont font;
+    QColor color;
+    int position; // 0 top left, 1 top right, 2 centre, 3 bottom left, 4 bottom right
+    int angle;    // degrees, clockwise
+};
+
+// Stamps the text onto the picture, in place.
+void DrawWatermark(cv::Mat &picture, const WatermarkText &mark);
