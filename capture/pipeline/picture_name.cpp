@@ -105,7 +105,8 @@ QString CSingleImageProThread::GetPicFileName(QJsonObject rules)
         v4Log(QString("Error file type %1").arg(type), __FUNCTION__, __LINE__);
         return {};
     }
-    return (rules["SavePath"].toString() + "/" + name + suffixes[type]).replace("//", "/");
+    QString path = rules["SavePath"].toString() + "/" + name + suffixes[type];
+    return path.replace("//", "/");
 }
 
 bool CSingleImageProThread::IsLegalFileName(QString name, int maximumLength)
