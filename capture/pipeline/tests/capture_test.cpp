@@ -1,0 +1,212 @@
+#include "capture/pipeline/tests/task_runner.h"
+#include "testkit/temporary_folder.h"
+
+#include "capture/base/app_log.h"
+
+#include <QDir>
+#include <QFile>
+#include <QFileInfo>
+#include <QJsonDocument>
+#include <opencv2/imgcodecs.hpp>
+#include <opencv2/imgproc.hpp>
+
+using testing::ElementsAre;
+
+namespace
+{
+
+std::vector<std::string> FilesIn(const std::string &folder)
+{
+    std::vector<std::string> names;
+    const QDir::Filters all = QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot;
+    for (const QString &name : QDir(QString::fromStdString(folder)).entryList(all, QDir::Name))
+        names.push_back(name.toStdString());
+    return names;
+}
+
+void Touch(const std::string &path, const std::string &text)
+{
+    std::ofstream(path) << text;
+}
+
+bool IsRed(const cv::Vec3b &p)
+{
+    return p[2] > 200 && p[1] < 60 && p[0] < 60;
+}
+
+} // namespace
+
+TEST(Capture, BecomesANamedJpegAndATile)
+{
+    TemporaryFolder folder;
+    TaskRunner runner;
+    const OneTaskPicture group = runner.Capture(Frame(), CaptureRule(folder.Path()));
+
+    ASSERT_EQ(group.listPictures.size(), 1);
+    EXPECT_EQ(group.listPictures[0].strFile.toStdString(), folder / "Page.jpg");
+    EXPECT_EQ(group.listPictures[0].pixmap.size(), QSize(165, 124));
+    const cv::Mat saved = cv::imread(folder / "Page.jpg");
+    ASSERT_EQ(saved.size(), cv::Size(640, 480));
+    EXPECT_TRUE(IsRed(saved.at<cv::Vec3b>(240, 600)));
+    EXPECT_FALSE(IsRed(saved.at<cv::Vec3b>(240, 20)));
+}
+
+TEST(Capture, TurnsScalesAndConvertsAsTheRuleAsks)
+{
+    struct Case
+    {
+        QJsonObject rules;
+        cv::Size size;
+        cv::Point red; // a place that must be red
+    };
+    const Case cases[] = {
+        {{{"RotateAngle", 90}}, {480, 640}, {240, 600}},
+        {{{"RotateAngle", 180}}, {640, 480}, {20, 240}},
+        {{{"RotateAngle", 270}}, {480, 640}, {240, 20}},
+        {{{"SetResolution", QJsonArray{0, 1280, 960}}}, {1280, 960}, {1200, 480}},
+        {{{"SetResolution", QJsonArray{}}}, {640, 480}, {600, 240}},
+        {{{"SetCutPageType", 2}, {"CutRect", QJsonArray{300, 50, 200, 100, 0}}},
+         {200, 100},
+         {150, 50}},
+        {{{"FileType", 4}, {"SetCutPageType", 9}}, {640, 480}, {600, 240}}, // can't be cut: kept
+    };
+    TaskRunner runner;
+    for (const Case &c : cases) {
+        TemporaryFolder folder;
+        const OneTaskPicture group = runner.Capture(Frame(), CaptureRule(folder.Path(), c.rules));
+        ASSERT_EQ(group.listPictures.size(), 1);
+        const cv::Mat saved = cv::imread(group.listPictures[0].strFile.toStdString());
+        ASSERT_EQ(saved.size(), c.size);
+        EXPECT_TRUE(IsRed(saved.at<cv::Vec3b>(c.red))) << c.size;
+    }
+}
+
+// Other captures and the preview look at the same pixels.
+TEST(Capture, LeavesTheFramesPixelsAlone)
+{
+    const QJsonObject mark{{"WaterMarkText", "MARK"},
+                           {"WaterMarkColor", "#00ff00"},
+                           {"WaterMarkPosition", 2},
+                           {"WaterMarkFontSize", 60}};
+    const QJsonObject cases[] = {
+        {{"UseWaterMark", true}, {"config", QJsonObject{{"WaterMarkSetting", mark}}}},
+        {{"RotateAngle", 180}},
+        {{"SetCutPageType", 1}, {"RemoveBlackEdge", true}},
+        {{"SetCutPageType", 3}},
+        {{"SetColorMode", 2}, {"ReduceShadow", true}},
+    };
+    TaskRunner runner;
+    for (const QJsonObject &rules : cases) {
+        TemporaryFolder folder;
+        const cv::Mat frame = Frame(), before = frame.clone();
+        const OneTaskPicture group = runner.Capture(frame, CaptureRule(folder.Path(), rules));
+        EXPECT_TRUE(QFileInfo::exists(group.listPictures.value(0).strFile));
+        EXPECT_EQ(cv::norm(frame, before, cv::NORM_INF), 0) << QJsonDocument(rules).toJson().data();
+    }
+}
+
+// A tile that waits for its picture must never wait for ever.
+TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
+{
+    TemporaryFolder folder;
+    struct Case
+    {
+        cv::Mat frame;
+        QJsonObject rules;
+    };
+    const Case cases[] = {
+        {cv::Mat(), CaptureRule(folder.Path())},
+        {Frame(), CaptureRule(folder / "missing")},
+        {Frame(), CaptureRule(folder.Path(), {{"FileType", 6}})},
+        {cv::Mat(480, 640, CV_16UC2, cv::Scalar(1)),
+         CaptureRule(folder.Path())}, // no camera makes it
+    };
+    TaskRunner runner(1);
+    for (const Case &c : cases) {
+        const OneTaskPicture group = runner.Capture(c.frame, c.rules);
+        ASSERT_EQ(group.listPictures.size(), 1);
+        EXPECT_EQ(group.listPictures[0].strFile, "Generation Failure");
+    }
+    EXPECT_EQ(folder.Count(), 0u);
+    EXPECT_FALSE(runner.Add(Frame(), {}));
+    // The worker lives on.
+    EXPECT_EQ(runner.Capture(Frame(), CaptureRule(folder.Path())).listPictures.size(), 1);
+    EXPECT_EQ(folder.Count(), 1u);
+}
+
+// The running number begins at 0 in every run of the program.
+TEST(Capture, NeverReplacesAFile)
+{
+    TemporaryFolder folder;
+    TaskRunner runner;
+    for (const char *name : {"Page.jpg", "Page-001.jpg"})
+        Touch(folder / name, name);
+    runner.Capture(Frame(), CaptureRule(folder.Path()));
+    EXPECT_THAT(FilesIn(folder.Path()), ElementsAre("Page-001.jpg", "Page-002.jpg", "Page.jpg"));
+    EXPECT_EQ(ReadWhole(folder / "Page.jpg"), "Page.jpg");
+    EXPECT_EQ(ReadWhole(folder / "Page-001.jpg"), "Page-001.jpg");
+}
+
+TEST(Capture, FitsLongNamesIntoTheFileSystem)
+{
+    TemporaryFolder folder;
+    TaskRunner runner;
+    const QString longName(120, QChar(0x4E2D));
+    for (int rule : {0, 1, 2}) {
+        const OneTaskPicture group =
+            runner.Capture(Frame(), CaptureRule(folder.Path(), {{"FileNameRule", rule},
+                                                                {"FileNamePrefix", longName},
+                                                                {"CustomFileName", longName}}));
+        EXPECT_TRUE(group.listPictures.value(0).strFile.contains(longName.left(70)));
+    }
+    EXPECT_EQ(folder.Count(), 3u);
+    for (const std::string &name : FilesIn(folder.Path()))
+        EXPECT_LE(name.size(), 255u);
+}
+
+// Both lists number their tiles on their own.
+TEST(Capture, KeepsSingleAndMultiPageListsApart)
+{
+    TemporaryFolder folder;
+    TaskRunner runner(4);
+    const cv::Mat frame = Frame(64, 48);
+    for (int id = 1; id <= 100; ++id)
+        for (bool multipage : {false, true})
+            runner.Add(frame,
+                       CaptureRule(folder.Path(), {{"ModuleIdx", id},
+                                                   {"Multipage", multipage},
+                                                   {"CustomFileName", multipage ? "M" : "S"},
+                                                   {"SetResolution", QJsonArray{0, 64, 48}}}));
+    for (int id = 1; id <= 100; ++id) {
+        for (bool multipage : {false, true}) {
+            const OneTaskPicture group = runner.Pick(id, multipage);
+            ASSERT_EQ(group.listPictures.size(), 1);
+            EXPECT_EQ(QFileInfo(group.listPictures[0].strFile).fileName()[0],
+                      multipage ? 'M' : 'S');
+        }
+    }
+    EXPECT_EQ(folder.Count(), 200u);
+}
+
+TEST(Capture, SavesWhatWaitsWhenTheProgramCloses)
+{
+    TemporaryFolder folder;
+    {
+        TaskRunner runner;
+        for (int i = 0; i < 20; ++i)
+            runner.Add(Frame(), CaptureRule(folder.Path()));
+    }
+    EXPECT_EQ(folder.Count(), 20u);
+}
+
+TEST(Capture, KeepsTheNewestPicturesOfFailedCuts)
+{
+    TemporaryFolder folder;
+    TaskRunner runner;
+    const std::string errors = (AppTempDir() + "/error_image").toStdString();
+    for (int i = 0; i < 25; ++i)
+        runner.Capture(Frame(64, 48), CaptureRule(folder.Path(), {{"SetCutPageType", 2}}));
+    const std::vector<std::string> names = FilesIn(errors);
+    EXPECT_EQ(names.size(), 20u);
+    EXPECT_THAT(names.back(), testing::MatchesRegex("\\(failed2-0\\)-[0-9]{14}(-[0-9]{3})?\\.bmp"));
+}
