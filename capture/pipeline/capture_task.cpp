@@ -216,7 +216,8 @@ bool CaptureTask::SavePicture(cv::Mat &picture, int index)
     // The name stays claimed until the texts beside the picture are written as well.
     const OutputName name = SaveUnderFreeName(picture, index, codes);
     if (name.Path().isEmpty()) {
-        QFile::remove(ocrCopy);
+        if (!ocrCopy.isEmpty())
+            QFile::remove(ocrCopy);
         return false;
     }
     QJsonArray buttons;

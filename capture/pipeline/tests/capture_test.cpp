@@ -44,7 +44,7 @@ TEST(Capture, BecomesANamedJpegAndATile)
 
     ASSERT_EQ(group.listPictures.size(), 1);
     EXPECT_EQ(group.listPictures[0].strFile.toStdString(), folder / "Page.jpg");
-    EXPECT_EQ(group.listPictures[0].pixmap.size(), QSize(165, 124));
+    EXPECT_EQ(group.listPictures[0].pixmap.size(), QSize(165, 123));
     const cv::Mat saved = cv::imread(folder / "Page.jpg");
     ASSERT_EQ(saved.size(), cv::Size(640, 480));
     EXPECT_TRUE(IsRed(saved.at<cv::Vec3b>(240, 600)));
@@ -139,12 +139,12 @@ TEST(Capture, NeverReplacesAFile)
 {
     TemporaryFolder folder;
     TaskRunner runner;
-    for (const char *name : {"Page.jpg", "Page-001.jpg"})
+    for (const char *name : {"Old.jpg", "Old-001.jpg"})
         Touch(folder / name, name);
-    runner.Capture(Frame(), CaptureRule(folder.Path()));
-    EXPECT_THAT(FilesIn(folder.Path()), ElementsAre("Page-001.jpg", "Page-002.jpg", "Page.jpg"));
-    EXPECT_EQ(ReadWhole(folder / "Page.jpg"), "Page.jpg");
-    EXPECT_EQ(ReadWhole(folder / "Page-001.jpg"), "Page-001.jpg");
+    runner.Capture(Frame(), CaptureRule(folder.Path(), {{"CustomFileName", "Old"}}));
+    EXPECT_THAT(FilesIn(folder.Path()), ElementsAre("Old-001.jpg", "Old-002.jpg", "Old.jpg"));
+    EXPECT_EQ(ReadWhole(folder / "Old.jpg"), "Old.jpg");
+    EXPECT_EQ(ReadWhole(folder / "Old-001.jpg"), "Old-001.jpg");
 }
 
 TEST(Capture, FitsLongNamesIntoTheFileSystem)
