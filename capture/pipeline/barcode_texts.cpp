@@ -1,8 +1,6 @@
 #include "capture/pipeline/barcode_texts.h"
 
-#if __has_include("capture/imaging/recognize_barcode.h")
 #include "capture/imaging/recognize_barcode.h"
-#endif
 
 #include <QTextCodec>
 
@@ -19,11 +17,7 @@ QString DecodeBarcodeText(const std::string &bytes)
 QStringList ReadBarcodeTexts(cv::Mat picture, bool blackAndWhite)
 {
     std::vector<std::string> found; // symbology name, text, symbology name, text, ...
-#if __has_include("capture/imaging/recognize_barcode.h")
     CRecognizeBarcode().Recognize(found, picture, blackAndWhite);
-#else
-    Q_UNUSED(picture) Q_UNUSED(blackAndWhite)
-#endif
     QStringList texts;
     for (size_t i = 1; i < found.size(); i += 2)
         texts.append(DecodeBarcodeText(found[i]));
