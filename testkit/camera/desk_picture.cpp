@@ -16,19 +16,17 @@ constexpr double kViewWidth = 4530;
 constexpr double kViewHeight = 3400;
 constexpr double kCameraHeight = 4000;
 
-// Long fibres under fine grain, drawn at half the size: wood is soft.
-cv::Mat DrawWood(int fullWidth, int fullHeight)
+// Long fibres under fine grain.
+cv::Mat DrawWood()
 {
-    const int width = fullWidth / 2, height = fullHeight / 2;
+    constexpr int width = 1296, height = 972; // wood is soft: half the usual size does
     cv::RNG random(20);
     cv::Mat fibres(height, width, CV_32F), grain(height, width, CV_32F);
-    random.fill(fibres, cv::RNG::NORMAL, 0, 1);
-    random.fill(grain, cv::RNG::NORMAL, 0, 1);
-    const double scale = fullWidth / 2592.0 / 2;
-    const auto odd = [&](double length) { return static_cast<int>(length * scale / 2) * 2 + 1; };
-    cv::blur(fibres, fibres, {odd(401), odd(9)});
-    cv::blur(fibres, fibres, {odd(201), odd(5)});
-    cv::blur(grain, grain, {odd(31), 1});
+    random.fill(fibres, cv::RNG::UNIFORM, -1, 1);
+    random.fill(grain, cv::RNG::UNIFORM, -1, 1);
+    cv::blur(fibres, fibres, {201, 5});
+    cv::blur(fibres, fibres, {101, 3});
+    cv::blur(grain, grain, {15, 1});
     cv::normalize(fibres, fibres, -1, 1, cv::NORM_MINMAX);
     cv::normalize(grain, grain, -1, 1, cv::NORM_MINMAX);
 
@@ -36,8 +34,16 @@ cv::Mat DrawWood(int fullWidth, int fullHeight)
     cv::Mat wood;
     cv::merge(std::vector<cv::Mat>{shade * 58, shade * 78, shade * 104}, wood);
     wood.convertTo(wood, CV_8UC3);
-    cv::resize(wood, wood, {fullWidth, fullHeight}, 0, 0, cv::INTER_LINEAR);
     return wood;
+}
+
+cv::Mat EmptyDesk(int width, int height)
+{
+    static const cv::Mat wood = DrawWood();
+    cv::Mat desk;
+    cv::resize(wood, desk, {width, height}, 0, 0,
+               width < wood.cols ? cv::INTER_AREA : cv::INTER_LINEAR);
+    return desk;
 }
 
 // A transparent layer of the view's size, painted in tenths of a millimetre.
@@ -123,12 +129,13 @@ cv::Mat Curve(const cv::Mat &flat)
 // The lamp stands at the upper left.
 void Illuminate(cv::Mat &picture)
 {
-    const double width = picture.cols, height = picture.rows;
+    const float width = static_cast<float>(picture.cols), height = static_cast<float>(picture.rows);
     picture.forEach<cv::Vec3b>([&](cv::Vec3b &pixel, const int *at) {
-        const double far = std::hypot(at[1] / width - 0.4, at[0] / height - 0.35);
-        const int light = static_cast<int>(256 * (1.02 - 0.16 * far * far));
+        const float x = static_cast<float>(at[1]) / width - 0.4f;
+        const float y = static_cast<float>(at[0]) / height - 0.35f;
+        const int light = static_cast<int>(261 - 41 * (x * x + y * y));
         for (int c = 0; c < 3; ++c)
-            pixel[c] = cv::saturate_cast<uchar>(pixel[c] * light >> 8);
+            pixel[c] = static_cast<uchar>(std::min(255, pixel[c] * light >> 8));
     });
 }
 
@@ -149,7 +156,7 @@ cv::Mat DrawDesk(DeskScene scene, int width, int height)
 {
     const QPointF center(kViewWidth / 2, kViewHeight / 2);
     const QSizeF a4(2100, 2970), card(856, 540), spread(3800, 2600);
-    cv::Mat desk = DrawWood(width, height);
+    cv::Mat desk = EmptyDesk(width, height);
     switch (scene) {
     case DeskScene::Empty:
         break;

@@ -11,20 +11,20 @@ constexpr int kFrames = 6;
 constexpr double kNoise = 2.0; // standard deviation; the picture stays above 40 dB
 constexpr int kJpegQuality = 88;
 
-// A field of soft noise, larger than the picture, of which each frame shows another part.
+// Soft noise, larger than the picture, so that each frame can show another part of it.
 cv::Mat MakeNoise(int width, int height)
 {
-    cv::Mat noise(height + kFrames * 16, width + kFrames * 16, CV_16SC3);
+    cv::Mat tile(768, 1024, CV_16SC3);
     cv::RNG random(4711);
-    random.fill(noise, cv::RNG::NORMAL, 0, kNoise * 1.6);
-    cv::blur(noise, noise, {2, 1}); // takes the standard deviation back to kNoise or so
-    return noise;
+    random.fill(tile, cv::RNG::NORMAL, 0, kNoise * 1.4);
+    cv::blur(tile, tile, {2, 1}); // takes the standard deviation back to kNoise
+    return cv::repeat(tile, height / tile.rows + 2, width / tile.cols + 2);
 }
 
 cv::Mat WithNoise(const cv::Mat &picture, const cv::Mat &noise, int index)
 {
     cv::Mat noisy;
-    cv::add(picture, noise({index * 16, index * 16, picture.cols, picture.rows}), noisy,
+    cv::add(picture, noise({index * 167, index * 119, picture.cols, picture.rows}), noisy,
             cv::noArray(), CV_8UC3);
     return noisy;
 }
