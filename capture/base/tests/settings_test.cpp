@@ -93,6 +93,10 @@ TEST_F(SettingsTest, FollowTheBrandDataFile)
         ASSERT_TRUE(VGTool::WriteFile(m_path, bytes.left(size)));
         EXPECT_EQ(ParseDataFile(), size == 0 ? 3 : 6);
     }
+    for (int size = 1; size < 200; ++size) {
+        ASSERT_TRUE(VGTool::WriteFile(m_path, VGTool::GenerateRandomString(size)));
+        EXPECT_EQ(ParseDataFile(), 6);
+    }
     QFile::remove(m_path);
     EXPECT_EQ(ParseDataFile(), 3);
 }
