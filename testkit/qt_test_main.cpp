@@ -7,6 +7,13 @@
 #include <QApplication>
 #include <gmock/gmock.h>
 
+// Qt's offscreen display forgets its screen at the end, which is no fault of the code under test.
+extern "C" const char *__lsan_default_suppressions()
+{
+    return "leak:libqoffscreen.so\nleak:QScreen::QScreen\nleak:QPlatformScreen::QPlatformScreen\n"
+           "leak:QWindowSystemInterface::handleScreenAdded\n";
+}
+
 int main(int argc, char **argv)
 {
     // Listing the tests, as the build does, needs no display either.
