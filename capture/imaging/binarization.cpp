@@ -2,6 +2,7 @@
 
 #include "capture/imaging/background_test.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -58,7 +59,9 @@ cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, i
 
     LocalContrast contrast = MeasureContrast(gray, contrastWindow);
     contrast.range.convertTo(contrast.range, CV_8U, contrastFraction);
+    ShowStep("near writing", contrast.isHigh);
     cv::subtract(contrast.brightest, contrast.range, limit, contrast.isHigh);
+    ShowStep("darkest paper", limit);
     return gray > limit;
 }
 

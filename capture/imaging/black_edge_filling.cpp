@@ -2,6 +2,7 @@
 
 #include "capture/imaging/border_strips.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -47,6 +48,7 @@ bool CCutPage::FillBlackEdgeRegion(cv::Mat &picture, float ratio, int size)
     const cv::Rect inner = InnerRect(picture.size(), ratio);
     cv::Mat region = FloodFromBorder(picture == 0, inner);
     BorderStrips(picture.size(), inner.x, inner.y).Morph(region, cv::MORPH_OPEN, size, 255);
+    ShowStep("black edges", region);
     picture |= region;
     return true;
 }

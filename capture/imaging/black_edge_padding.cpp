@@ -2,6 +2,7 @@
 
 #include "capture/imaging/border_strips.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -99,6 +100,8 @@ BorderMap MapBorder(cv::Mat &picture, float ratio, int size, EPageType pageType)
     strips.Morph(map.paper, cv::MORPH_CLOSE, size, 0);
 
     map.black = CreateBlackEdgeMaskImage(picture, ratio, pageType) & ~map.paper;
+    ShowStep("paper", map.paper);
+    ShowStep("black edges", map.black);
     if (pageType != ePageCard) {
         map.soiled = map.black.clone();
         strips.Morph(map.soiled, cv::MORPH_DILATE, size, 0);

@@ -1,6 +1,7 @@
 #include "capture/imaging/cut_page.h"
 
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -96,6 +97,7 @@ LineFtu FindPageEdge(const EdgePicture &edges, const cv::RotatedRect &rect, cons
 {
     const cv::RotatedRect band(RotatePoint(side.bandCentre, rect), side.bandSize, rect.angle);
     cv::Mat along = EdgesAlong(edges, band, side.direction);
+    ShowStep("edges along a side", along);
     const double normal = side.direction + 90;
     const float length = std::max(side.bandSize.width, side.bandSize.height);
     std::vector<LineFtu> lines;
@@ -169,14 +171,14 @@ cv::Mat CCutPage::GetCutPerspectiveTransform(cv::Mat source, cv::RotatedRect rec
     cv::medianBlur(ToGray(Shrink(source, scale)), gray, medianSize);
     const EdgePicture edges = FindEdges(gray, thresholdFactor, kernelSize);
 
-    const cv::RotatedRect small(rect.center * scale, rect.size * scale, rect.angle);
+    const cv::RotatedRect small(ShrinkPoint(rect.center, scale), rect.size * scale, rect.angle);
     std::array<LineFtu, 4> lines;
     const std::array<Side, 4> sides = SidesOf(small, bandWidth);
     for (size_t i = 0; i < 4; i++)
         lines[i] = FindPageEdge(edges, small, sides[i]);
     std::vector<cv::Point2f> corners;
     for (size_t i = 0; i < 4; i++)
-        corners.push_back(IntersectPointOfLines(lines[i], lines[(i + 1) % 4]) / scale);
+        corners.push_back(EnlargePoint(IntersectPointOfLines(lines[i], lines[(i + 1) % 4]), scale));
     return TransformToOutput(OrderCorners(corners), padding, outputSize);
 }
 

@@ -2,6 +2,7 @@
 
 #include "capture/imaging/page_outline.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -69,9 +70,11 @@ void DropOutwardEdges(cv::Mat &edges, const cv::Mat &picture, int kernelSize)
 cv::Mat FindPageEdges(const cv::Mat &picture, const SearchSettings &settings)
 {
     cv::Mat edges = StrongEdges(picture, settings);
+    ShowStep("strong edges", edges);
     DropOutwardEdges(edges, picture, settings.kernelSize);
     cv::dilate(edges, edges, {}); // closes small gaps
     cv::erode(edges, edges, {});
+    ShowStep("page edges", edges);
     return edges;
 }
 
@@ -87,12 +90,33 @@ bool LooksLikePage(const Contour &contour, cv::Size frame, float minAreaRatio)
     return cv::contourArea(hull) / area >= minFilling;
 }
 
+// The rim of a shadow that runs on over the desk hangs on to the page's outline and would widen its
+// box. What vanishes when the filled page is opened is such a spur.
+Contour WithoutSpurs(const Contour &contour, cv::Size frame)
+{
+    constexpr int maxSpurWidth = 9;
+    constexpr double minShrinkage = 0.015; // of the box; below that an outline is left as it is
+    const double boxArea = MinAreaRect(contour).size.area();
+    cv::Mat region = cv::Mat::zeros(frame, CV_8U);
+    FillContour(region, contour, 255);
+    cv::morphologyEx(region, region, cv::MORPH_OPEN,
+                     cv::getStructuringElement(cv::MORPH_ELLIPSE, {maxSpurWidth, maxSpurWidth}));
+    for (const Contour &opened : OuterContours(region)) {
+        // An outline with a gap has no inside, and nothing much is left of it.
+        const double area = MinAreaRect(opened).size.area();
+        if (cv::contourArea(opened) > minFilling * area && area > boxArea / 2 &&
+            area < boxArea * (1 - minShrinkage))
+            return opened;
+    }
+    return contour;
+}
+
 Contours FindWholePages(const cv::Mat &edges, float minAreaRatio)
 {
     Contours pages;
-    for (Contour &contour : OuterContours(edges))
+    for (const Contour &contour : OuterContours(edges))
         if (LooksLikePage(contour, edges.size(), minAreaRatio))
-            pages.push_back(std::move(contour));
+            pages.push_back(WithoutSpurs(contour, edges.size()));
     return pages;
 }
 
@@ -123,6 +147,7 @@ Contours FindPagesAtBorder(const cv::Mat &edges, float minAreaRatio)
         page.CompleteEdgeContour(filled, contour, false);
     for (const Contour &contour : thinAtCorner)
         page.CompleteEdgeContour(filled, contour, true);
+    ShowStep("pages at the border", filled);
     return OuterContours(filled);
 }
 
@@ -154,7 +179,7 @@ bool MergeFirstOverlap(Contours &candidates)
 // The gradient kernel makes edges wider than the page by its own size.
 cv::RotatedRect ToSourcePixels(const cv::RotatedRect &rect, float scale, int kernelSize)
 {
-    return {{rect.center.x / scale, rect.center.y / scale},
+    return {EnlargePoint(rect.center, scale),
             {(rect.size.width - kernelSize) / scale, (rect.size.height - kernelSize) / scale},
             rect.angle};
 }

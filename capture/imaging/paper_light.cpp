@@ -2,6 +2,7 @@
 
 #include "capture/imaging/geometry.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -134,6 +135,8 @@ cv::Mat MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMea
 
     const int darkestPaper = static_cast<int>(mean[0] - 2.5 * deviation[0]);
     cv::Mat grid = MeasureGrid(value, paper, std::clamp(gridWidth, 1, value.cols), darkestPaper);
+    ShowStep("paper", paper);
+    ShowStep("measured light", grid);
     for (int x = 0; x < grid.cols; x++) {
         cv::Mat column = grid.col(x);
         DropDarkCells(column);
@@ -149,6 +152,7 @@ cv::Mat MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMea
         }
         grid = turned.t();
     }
+    ShowStep("light", grid);
     cv::Mat light;
     cv::resize(grid, light, value.size());
     return light;

@@ -26,6 +26,16 @@ cv::Mat BrightestChannel(const cv::Mat &picture);
 
 // Bilinear, and never to nothing.
 cv::Mat Shrink(const cv::Mat &picture, double scale);
+// Where a point of the picture lies in the shrunk one, and back: a small pixel's centre is the
+// centre of those that it stands for.
+inline cv::Point2f ShrinkPoint(cv::Point2f point, float scale)
+{
+    return {(point.x + 0.5f) * scale - 0.5f, (point.y + 0.5f) * scale - 0.5f};
+}
+inline cv::Point2f EnlargePoint(cv::Point2f point, float scale)
+{
+    return {(point.x + 0.5f) / scale - 0.5f, (point.y + 0.5f) / scale - 0.5f};
+}
 
 // How bright the paper is around each pixel: shrunk, smoothed, lowered by an offset, raised to a
 // floor and enlarged again.
