@@ -118,15 +118,21 @@ cv::Mat MakeDesk(const View &view)
 {
     // Grain that runs along the desk, over slow changes of tone.
     cv::RNG random(view.seed);
-    cv::Mat grain(view.frame.height / 3, 8, CV_32F), tone(4, 5, CV_32F), desk, slow;
+    cv::Mat grain(view.frame.height / 3, 8, CV_32F), tone(4, 5, CV_32F), wood, slow;
     random.fill(grain, cv::RNG::NORMAL, 0, 3 + view.deskTone * 0.02);
     random.fill(tone, cv::RNG::NORMAL, 0, 5);
-    cv::resize(grain, desk, view.frame, 0, 0, cv::INTER_LINEAR);
-    cv::resize(tone, slow, view.frame, 0, 0, cv::INTER_CUBIC);
-    desk += slow;
-    desk += view.deskTone;
-    std::vector<cv::Mat> channels{desk * 0.88, desk * 0.96, desk * 1.04}; // a little brown
-    cv::merge(channels, desk);
+    cv::resize(grain, wood, view.frame);
+    cv::resize(tone, slow, view.frame);
+
+    cv::Mat desk(view.frame, CV_32FC3);
+    for (int y = 0; y < desk.rows; y++) {
+        cv::Vec3f *row = desk.ptr<cv::Vec3f>(y);
+        const float *fine = wood.ptr<float>(y), *coarse = slow.ptr<float>(y);
+        for (int x = 0; x < desk.cols; x++) {
+            const float value = fine[x] + coarse[x] + static_cast<float>(view.deskTone);
+            row[x] = {value * 0.88f, value * 0.96f, value * 1.04f}; // a little brown
+        }
+    }
     return desk;
 }
 
