@@ -198,7 +198,7 @@ private:
                     if (cv::haveImageReader(entry.path().string()))
                         pictures.push_back(entry.path().string());
                 std::sort(pictures.begin(), pictures.end());
-            } else if (cv::haveImageReader(scene)) {
+            } else if (fs::exists(scene, none) && cv::haveImageReader(scene)) {
                 pictures.push_back(scene);
             }
             const cv::Mat first = pictures.empty() ? cv::Mat() : cv::imread(pictures.front());
