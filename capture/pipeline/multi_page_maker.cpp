@@ -3,7 +3,7 @@
 #include "capture/base/app_log.h"
 #include "capture/base/ztool.h"
 #include "capture/imaging/multi_page_tiff.h"
-#include "capture/pipeline/pdf_pages.h"
+#include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_files.h"
 #include "common/safe_file.h"
 
@@ -89,11 +89,8 @@ int ZHPdf::MakeMultiPagePDF(const char *path)
 {
     if (m_pages.empty())
         return NO_PAGES;
-    PdfPages document;
-    if (!document.IsValid()) {
-        v4Log("HPDF_New Error", __FUNCTION__, __LINE__);
-        return NO_PDF;
-    }
+    SafeFile file(path);
+    PdfWriter document(file);
     bool hasPages = false;
     for (const std::string &name : m_pages) {
         const QString page = QString::fromStdString(name);
@@ -108,8 +105,7 @@ int ZHPdf::MakeMultiPagePDF(const char *path)
     }
     if (!hasPages)
         return NO_PAGES;
-    SafeFile file(path);
-    return document.Write(file) && file.Commit(SafeFile::Existing::Replace) ? DONE : NOT_WRITTEN;
+    return document.Finish() && file.Commit(SafeFile::Existing::Replace) ? DONE : NOT_WRITTEN;
 }
 
 int ZHPdf::MakeMultiPageTIF(const char *path)

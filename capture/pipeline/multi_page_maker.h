@@ -31,7 +31,6 @@ public:
         UNKNOWN_DOCUMENT = 1600,
         UNKNOWN_OPERATION = 1601,
         NO_PAGES = 1602,
-        NO_PDF = 1603,
         NOT_WRITTEN = 1604,
         NO_TIF = 1605,
         BAD_PAGE = 1606,

@@ -88,6 +88,16 @@ QImage LoadUprightImage(const QString &path)
     return reader.read();
 }
 
+QSize UprightSize(const QString &path)
+{
+    QImageReader reader(path);
+    // The beginning of a JPEG tells enough; other pictures are tried whole.
+    if (!reader.canRead() || reader.format() != "jpeg")
+        return LoadUprightImage(path).size();
+    const bool turned = reader.transformation() & QImageIOHandler::TransformationRotate90;
+    return turned ? reader.size().transposed() : reader.size();
+}
+
 bool IsStoredTurned(const QString &path)
 {
     return QImageReader(path).transformation() != QImageIOHandler::TransformationNone;

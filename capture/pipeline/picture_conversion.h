@@ -26,5 +26,7 @@ cv::Mat ImageToColorMat(const QImage &picture);
 // The picture as it is meant to be seen: cameras and telephones save it turned and say so in the
 // file. Null when it can't be read.
 QImage LoadUprightImage(const QString &path);
+// Its size; empty when the file is no picture.
+QSize UprightSize(const QString &path);
 // Such a file can't be put into a document as it is.
 bool IsStoredTurned(const QString &path);

@@ -3,6 +3,7 @@
 #include "capture/base/ztool.h"
 #include "capture/imaging/jpeg_codec.h"
 #include "capture/pipeline/multi_page_maker.h"
+#include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_conversion.h"
 
 #include <cstdlib>
@@ -27,11 +28,10 @@ QByteArray EncodeJpeg(const cv::Mat &picture, int xDpi, int yDpi, int quality)
 QByteArray JpegOfFile(const QString &path)
 {
     constexpr int kDpi = 254, kQuality = 75;
-    if (CheckFileType(path) == FILE_JPEG && !IsStoredTurned(path)) {
-        QByteArray bytes;
-        ZTool::ReadFile(path, bytes);
+    QByteArray bytes;
+    if (CheckFileType(path) == FILE_JPEG && !IsStoredTurned(path) && ZTool::ReadFile(path, bytes) &&
+        ReadJpegHeader(bytes).width > 0)
         return bytes;
-    }
     const cv::Mat picture = ReadColorPicture(path);
     return picture.empty() ? QByteArray() : EncodeJpeg(picture, kDpi, kDpi, kQuality);
 }

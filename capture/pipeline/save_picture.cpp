@@ -7,7 +7,7 @@
 #include "capture/imaging/multi_page_tiff.h"
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/multi_page_maker.h"
-#include "capture/pipeline/pdf_pages.h"
+#include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_files.h"
 #include "common/safe_file.h"
 
@@ -69,8 +69,8 @@ bool WriteTif(const SafeFile &file, const cv::Mat &picture, int colorMode)
 bool WritePdf(SafeFile &file, const cv::Mat &picture, int quality)
 {
     constexpr int kDpi = 254;
-    PdfPages document;
-    if (document.AddJpeg(EncodeJpeg(picture, kDpi, kDpi, quality)) && document.Write(file))
+    PdfWriter document(file);
+    if (document.AddJpeg(EncodeJpeg(picture, kDpi, kDpi, quality)) && document.Finish())
         return true;
     v4Log("Failed: tif/pdf, error:1", __FUNCTION__, __LINE__);
     return false;

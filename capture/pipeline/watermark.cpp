@@ -2,11 +2,9 @@
 
 #include "capture/pipeline/watermark.h"
 #include "capture/pipeline/imagepro.h"
-#include "capture/pipeline/picture_conversion.h"
 
 #include <QFontMetrics>
 #include <QPainter>
-#include <opencv2/imgproc.hpp>
 
 namespace
 {
@@ -49,21 +47,21 @@ QImage DrawText(const WatermarkText &mark, const QRect &place, const QRect &area
     return overlay;
 }
 
-// picture * (1 - alpha) + overlay * alpha, each product rounded.
+// picture * (1 - alpha) + overlay * alpha, each product rounded. A gray picture takes the blue.
 void Blend(cv::Mat &picture, const cv::Mat &overlay)
 {
-    std::vector<cv::Mat> from, to;
-    cv::split(overlay, from);
-    cv::split(picture, to);
-    const cv::Mat &alpha = from[3];
-    const cv::Mat rest = 255 - alpha;
-    for (size_t i = 0; i < to.size(); ++i) {
-        cv::Mat added;
-        cv::multiply(to[i], rest, to[i], 1.0 / 255);
-        cv::multiply(from[i], alpha, added, 1.0 / 255);
-        to[i] += added;
+    const auto share = [](int value, int part) { return (value * part + 127) / 255; };
+    const int channels = picture.channels();
+    for (int y = 0; y < picture.rows; ++y) {
+        uchar *pixel = picture.ptr(y);
+        const uchar *mark = overlay.ptr(y);
+        for (int x = 0; x < picture.cols; ++x, pixel += channels, mark += 4) {
+            const int alpha = mark[3];
+            for (int i = 0; alpha > 0 && i < channels; ++i)
+                pixel[i] =
+                    cv::saturate_cast<uchar>(share(pixel[i], 255 - alpha) + share(mark[i], alpha));
+        }
     }
-    cv::merge(to, picture);
 }
 
 } // namespace
@@ -75,10 +73,10 @@ void DrawWatermark(cv::Mat &picture, const WatermarkText &mark)
     const QRect area = inked & QRect(0, 0, picture.cols, picture.rows);
     if (area.isEmpty())
         return;
-    cv::Mat overlay;
-    ImageToMat(DrawText(mark, place, area), overlay);
+    QImage text = DrawText(mark, place, area);
     cv::Mat part = picture(cv::Rect(area.x(), area.y(), area.width(), area.height()));
-    CSingleImageProThread::cvAdd4cMat(part, overlay);
+    Blend(part, cv::Mat(part.rows, part.cols, CV_8UC4, text.bits(),
+                        static_cast<size_t>(text.bytesPerLine())));
 }
 
 QImage CSingleImageProThread::GetWaterImage(QString text, int width, int height, QFont font,
@@ -150,12 +148,5 @@ void CSingleImageProThread::cvAdd4cMat(cv::Mat &picture, cv::Mat &overlay)
 {
     if (overlay.channels() != 4 || overlay.size() != picture.size())
         return;
-    // Nothing changes where the overlay is transparent, which is nearly everywhere.
-    cv::Mat alpha;
-    cv::extractChannel(overlay, alpha, 3);
-    const cv::Rect inked = cv::boundingRect(alpha);
-    if (inked.empty())
-        return;
-    cv::Mat part = picture(inked);
-    Blend(part, overlay(inked));
+    Blend(picture, overlay);
 }

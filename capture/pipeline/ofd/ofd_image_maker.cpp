@@ -24,11 +24,11 @@ void OFDImageMaker::ClearCache()
 bool OFDImageMaker::MakeImagePage(QString path, int pageIndex, IDCounter *counter)
 {
     ClearCache();
-    const QImage picture = LoadUprightImage(path);
-    if (picture.isNull() || pageIndex < 0 || !counter)
+    const QSize size = UprightSize(path);
+    if (size.isEmpty() || pageIndex < 0 || !counter)
         return false;
     m_externalFile = path;
-    m_rect = picture.rect();
+    m_rect = QRect(QPoint(0, 0), size);
     const QString width = QString::number(m_rect.width());
     const QString height = QString::number(m_rect.height());
 

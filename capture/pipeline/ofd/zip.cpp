@@ -99,6 +99,9 @@ bool Zip::CompressFile(QString file, QZipWriter &writer, QString prefix)
     QByteArray bytes;
     if (!ReadFile(file, bytes))
         return false;
+    // Packing JPEG and PNG again takes seconds and saves nothing.
+    const bool packed = bytes.startsWith("\xFF\xD8") || bytes.startsWith("\x89PNG");
+    writer.setCompressionPolicy(packed ? QZipWriter::NeverCompress : QZipWriter::AutoCompress);
     writer.setCreationPermissions(kFileRights);
     writer.addFile(prefix + QFileInfo(file).fileName(), bytes);
     return writer.status() == QZipWriter::NoError;
