@@ -126,7 +126,8 @@ TEST(ZButtonGroupTest, MovesTheBarToTheClickedButton)
     EXPECT_EQ(clicked[0][0].toInt(), 2);
 
     const auto color = [&](int x, int y) { return group.grab().toImage().pixelColor(x, y); };
-    EXPECT_TRUE(QTest::qWaitFor([&] { return color(290, 0) == bar && color(199, 0) == back; }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return color(299, 0) == bar; }));
+    EXPECT_EQ(color(199, 0), back);
     EXPECT_EQ(color(290, 1), selected);
     EXPECT_EQ(color(50, 1), back);
 
