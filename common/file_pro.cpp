@@ -257,9 +257,10 @@ int CFilePro::SaveFile(const void *data, int length, const std::string &path)
         return result;
     const std::filesystem::path target = path;
     std::error_code ignored;
+    const bool isFolder = !target.has_filename() || std::filesystem::is_directory(target, ignored);
+    const bool isProtected = exists(path) && access(path.c_str(), W_OK) != 0;
     SafeFile file(path);
-    if (!target.has_filename() || std::filesystem::is_directory(target, ignored) ||
-        !file.Write(data, 0))
+    if (isFolder || isProtected || !file.Write(data, 0))
         return kNotOpened;
     const bool written = file.Write(data, length > 0 ? static_cast<size_t>(length) : 0) &&
                          file.Commit(SafeFile::Existing::Replace);

@@ -6,6 +6,7 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace
@@ -99,4 +100,36 @@ TEST(SafeFileTest, OthersMayWriteToTheTemporaryPath)
     EXPECT_TRUE(file.Commit(SafeFile::Existing::Keep));
     EXPECT_EQ(ReadWhole(path), "whole");
     EXPECT_EQ(folder.Count(), 1u);
+}
+
+TEST(SafeFileTest, ProtectedFilesAreNotReplaced)
+{
+    TemporaryFolder folder;
+    const std::string path = folder / "final.jpg";
+    ASSERT_TRUE(CreateNewFile(path, "old", 3));
+    chmod(path.c_str(), 0444);
+    chmod(folder.Path().c_str(), 0777);
+    const auto replaceAsUser = [&] {
+        if (getuid() == 0 && setresuid(65534, 65534, 65534) != 0)
+            _exit(2);
+        _exit(ReplaceFile(path, "new", 3) ? 1 : 0);
+    };
+    EXPECT_EXIT(replaceAsUser(), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(ReadWhole(path), "old");
+    EXPECT_EQ(folder.Count(), 1u);
+}
+
+TEST(SafeFileTest, AppendsWholeOrNotAtAll)
+{
+    TemporaryFolder folder;
+    const std::string path = folder / "page.bmp";
+    EXPECT_FALSE(AppendToFile(path, "x", 1));
+    EXPECT_EQ(folder.Count(), 0u);
+    ASSERT_TRUE(ReplaceFile(path, "1234", 4));
+    EXPECT_TRUE(AppendToFile(path, "56", 2));
+    {
+        SmallDisk disk(8);
+        EXPECT_FALSE(AppendToFile(path, "789", 3));
+    }
+    EXPECT_EQ(ReadWhole(path), "123456");
 }
