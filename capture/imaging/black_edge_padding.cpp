@@ -147,6 +147,8 @@ private:
                         m_picture.ptr(point.y) + point.x * m_picture.channels());
             m_map.black.at<uchar>(point) = 0;
             m_map.soiled.at<uchar>(point) = 0;
+            m_map.paper.at<uchar>(point) = 255; // the corners are painted from here
+            m_map.value.at<uchar>(point) = colour[0];
         }
     }
 

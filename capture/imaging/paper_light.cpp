@@ -15,6 +15,9 @@ namespace
 // A cell of 0 has no estimate.
 constexpr uchar unknown = 0;
 
+// Smaller cells lose more than half of their width to rounding, and none would count as paper.
+constexpr int minCellSide = 3;
+
 cv::Mat FindPaper(const cv::Mat &value)
 {
     const int longer = std::max(value.rows, value.cols);
@@ -134,7 +137,8 @@ cv::Mat MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMea
         return {};
 
     const int darkestPaper = static_cast<int>(mean[0] - 2.5 * deviation[0]);
-    cv::Mat grid = MeasureGrid(value, paper, std::clamp(gridWidth, 1, value.cols), darkestPaper);
+    const int cells = std::clamp(gridWidth, 1, std::max(1, value.cols / minCellSide));
+    cv::Mat grid = MeasureGrid(value, paper, cells, darkestPaper);
     ShowStep("paper", paper);
     ShowStep("measured light", grid);
     for (int x = 0; x < grid.cols; x++) {

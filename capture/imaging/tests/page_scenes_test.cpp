@@ -68,9 +68,6 @@ struct Overlaps
         printf("%s: overlap %.4f to %.4f (rectangle), %.4f to %.4f (perspective)\n", what,
                Least(rectangle), *std::max_element(rectangle.begin(), rectangle.end()),
                Least(perspective), *std::max_element(perspective.begin(), perspective.end()));
-        for (size_t i = 0; i < rectangle.size(); i++)
-            printf("%.4f/%.4f ", rectangle[i], perspective[i]);
-        printf("\n");
     }
 };
 
@@ -137,5 +134,49 @@ TEST(PageScenes, NothingLiesOnAnEmptyDesk)
         EXPECT_FALSE(CDetectObject().IsObjectInImage(PhotographEmptyDesk(view), 0.04, factor,
                                                      medianSize, kernelSize))
             << deskTone;
+    }
+}
+
+// A page that a corner of the frame cuts off is found as far as it can be seen.
+TEST(PageScenes, PagesRunOutOfTheFrame)
+{
+    const Print print = PrintPage({});
+    for (const cv::Point2d &towards :
+         {cv::Point2d(-1, -1), cv::Point2d(1, -1), cv::Point2d(1, 1), cv::Point2d(-1, 1)}) {
+        View view;
+        view.turn = 90;
+        view.filling = 1.15;
+        view.offset = towards * 0.18;
+        const Photograph photograph = TakePhotograph(print.picture, view);
+        const std::vector<cv::Point2f> frame =
+            CornersOf({{1631.5f, 1223.5f}, {3264.0f, 2448.0f}, 0});
+        std::vector<cv::Point2f> visible, found;
+        cv::intersectConvexConvex(photograph.corners, frame, visible);
+
+        cv::RotatedRect page;
+        ASSERT_TRUE(FindPage(photograph.picture, page)) << towards;
+        const double shared = cv::intersectConvexConvex(visible, CornersOf(page), found);
+        EXPECT_GE(shared / cv::contourArea(visible), 0.97) << towards;
+        EXPECT_LT(page.size.area(), cv::contourArea(visible) * 1.1) << towards;
+    }
+}
+
+// Whoever switches perspective correction on must not find the page lying on its side.
+TEST(PageScenes, BothCutsTurnThePageAlike)
+{
+    for (double turn : {-44.0, -40.0, -20.0, 0.0, 30.0, 44.0}) {
+        View view;
+        view.turn = turn;
+        view.filling = 0.5;
+        const Photograph photograph = TakePhotograph(PrintCard(7).picture, view);
+        cv::Mat plain, straightened;
+        CCutPage page;
+        ASSERT_TRUE(page.CutPage(photograph.picture, plain, factor, medianSize, kernelSize, scale,
+                                 0, minAreaRatio));
+        ASSERT_TRUE(page.CutRectangularPage(photograph.picture, straightened, factor, medianSize,
+                                            kernelSize, 0, scale));
+        cv::resize(plain, plain, {12, 12}, 0, 0, cv::INTER_AREA);
+        cv::resize(straightened, straightened, {12, 12}, 0, 0, cv::INTER_AREA);
+        EXPECT_GT(cv::PSNR(plain, straightened), 25) << turn;
     }
 }

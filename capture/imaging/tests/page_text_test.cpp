@@ -1,0 +1,97 @@
+// Shadows and desk go, the text stays: read by a text recognition program.
+
+#include "capture/imaging/binarization.h"
+#include "capture/imaging/cut_page.h"
+#include "capture/imaging/image_process.h"
+#include "testkit/pages/photograph.h"
+#include "testkit/pages/print.h"
+#include "testkit/pages/reader.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <gtest/gtest.h>
+
+using namespace testkit;
+
+namespace
+{
+
+cv::Mat CutPage(const cv::Mat &photograph, int padding)
+{
+    CCutPage page;
+    cv::Mat cut;
+    EXPECT_TRUE(page.CutRectangularPage(photograph, cut, 8.0, 9, 3, padding, 0.2f));
+    return cut;
+}
+
+// As the black-and-white colour mode does it.
+cv::Mat MakeBlackAndWhite(const cv::Mat &picture)
+{
+    CBinarization binarization;
+    cv::Mat result = binarization.AdaptiveThreshold(picture, 121, 10, 0.35);
+    binarization.RemoveNoise(result, 5);
+    CCutPage().FillBlackEdgeRegion(result, 0.05f, 21);
+    return result;
+}
+
+double BlackShare(const cv::Mat &binary)
+{
+    return 1 - static_cast<double>(cv::countNonZero(binary)) / static_cast<double>(binary.total());
+}
+
+class ShadowedPage : public testing::TestWithParam<Language>
+{
+};
+
+} // namespace
+
+TEST_P(ShadowedPage, ReadsLikeAScan)
+{
+    PrintOrder order;
+    order.language = GetParam();
+    order.seed = 4;
+    const Print print = PrintPage(order);
+    View view;
+    view.shadow = 0.45;
+    view.turn = 88;
+    view.tilt = 3;
+    view.filling = 0.95;
+    view.seed = 2;
+    const cv::Mat page = CutPage(TakePhotograph(print.picture, view).picture, 0);
+    cv::Mat upright, stretched;
+    cv::rotate(page, upright, cv::ROTATE_90_COUNTERCLOCKWISE);
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(upright, stretched, 200, 255, 90, ePageDocument));
+    const auto errors = [&](const cv::Mat &picture) {
+        return CharacterErrors(print.lines, ReadText(picture, order.language));
+    };
+    const double before = errors(upright), after = errors(stretched);
+    const double blackAndWhite = errors(MakeBlackAndWhite(upright));
+    printf("characters wrong: %.2f %% before, %.2f %% after the stretch, %.2f %% black and white\n",
+           before * 100, after * 100, blackAndWhite * 100);
+    EXPECT_GT(before, 0.2) << "the shadow is no trial";
+    EXPECT_LT(after, 0.01);
+    EXPECT_LT(blackAndWhite, 0.01);
+}
+
+INSTANTIATE_TEST_SUITE_P(Languages, ShadowedPage,
+                         testing::Values(Language::English, Language::Chinese));
+
+TEST(BlankPage, StaysWhite)
+{
+    PrintOrder order;
+    for (const auto &[lines, isEmpty] : {std::pair(0, true), std::pair(20, false)}) {
+        order.maxLines = lines;
+        for (unsigned seed = 1; seed <= 3; seed++) {
+            View view;
+            view.seed = seed;
+            view.turn = 5.0 * seed;
+            view.shadow = seed == 2 ? 0.3 : 0;
+            const cv::Mat page = CutPage(TakePhotograph(PrintPage(order).picture, view).picture, 8);
+            EXPECT_EQ(CImageProcess().IsEmptyPage(page, 20, 3), isEmpty) << lines << " " << seed;
+            const double black = BlackShare(MakeBlackAndWhite(page));
+            printf("%d lines: %.3f %% black\n", lines, black * 100);
+            EXPECT_TRUE(isEmpty ? black < 0.001 : black > 0.01) << black;
+        }
+    }
+    EXPECT_EQ(BlackShare(MakeBlackAndWhite(cv::Mat(500, 400, CV_8UC3, cv::Scalar::all(255)))), 0);
+}
