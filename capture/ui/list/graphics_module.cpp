@@ -25,6 +25,7 @@ namespace
 constexpr int kMargin = 5;
 constexpr int kTopStrip = 28; // check box, page number and result buttons
 constexpr int kTitleHeight = 20;
+constexpr QSize kLargestThumbnail{330, 330}; // enough for a tile on a screen of double density
 
 quint64 NextTileId()
 {
@@ -157,7 +158,7 @@ void CGraphicsModule::ShowDisplay(const QPixmap &pixmap)
 {
     ++m_iPictureNo;
     m_pixmap = pixmap;
-    const QSize size = ThumbnailSize(pixmap.size(), PictureRect().size() * devicePixelRatioF());
+    const QSize size = ThumbnailSize(pixmap.size(), kLargestThumbnail);
     if (!pixmap.isNull() && size != pixmap.size())
         m_pixmap = pixmap.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
     update();

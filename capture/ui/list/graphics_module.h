@@ -138,7 +138,7 @@ private:
     const EPicType m_picType;
     QString m_strFileName;
     QString m_strTitle;
-    QPixmap m_pixmap;     // as large as it is shown, or smaller
+    QPixmap m_pixmap;     // a thumbnail at most
     int m_iPictureNo = 0; // counts the pictures, so that one that was read too late is dropped
     bool m_bEmpty = true;
     bool m_bChecked = false;

@@ -1,0 +1,265 @@
+#include "capture/ui/list/image_list_widget.h"
+#include "testkit/temporary_folder.h"
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QDesktopServices>
+#include <QDir>
+#include <QMessageBox>
+#include <QTest>
+#include <QTimer>
+#include <gmock/gmock.h>
+
+namespace
+{
+
+// Presses the default button of each dialog that opens while it lives, and keeps their texts.
+class DialogReader
+{
+public:
+    DialogReader()
+    {
+        QObject::connect(&m_timer, &QTimer::timeout, [this] {
+            if (auto *box = qobject_cast<QMessageBox *>(QApplication::activeModalWidget())) {
+                texts.append(box->text());
+                box->button(box->standardButtons() & QMessageBox::Yes ? QMessageBox::Yes
+                                                                      : QMessageBox::Ok)
+                    ->click();
+            }
+        });
+        m_timer.start(1);
+    }
+    QStringList texts;
+
+private:
+    QTimer m_timer;
+};
+
+class ImageList : public testing::Test
+{
+protected:
+    ImageList()
+    {
+        list.resize(700, 500);
+        list.SetModulePara(165, 185, 8, 8, true, true, true);
+        list.SetEmptyModuleCount(1);
+        list.show();
+    }
+
+    QString MakeFile(const QString &name)
+    {
+        const QString path = QString::fromStdString(folder.Path()) + "/" + name;
+        QImage picture(40, 30, QImage::Format_RGB32);
+        picture.fill(Qt::gray);
+        EXPECT_TRUE(picture.save(path, "PNG"));
+        return path;
+    }
+
+    CGraphicsModule *MakeTile(const QString &name)
+    {
+        return new CGraphicsModule(MakeFile(name), nullptr, 160, 160,
+                                   CGraphicsModule::PIC_TYPE_NORMAL);
+    }
+
+    void AddTiles(const QStringList &names)
+    {
+        QList<CGraphicsModule *> tiles;
+        for (const QString &name : names)
+            tiles.append(MakeTile(name));
+        list.AddModules(tiles, -1);
+    }
+
+    static CGraphicsModule *MakePlaceholder()
+    {
+        return new CGraphicsModule(QPixmap(10, 10), nullptr, 160, 160,
+                                   CGraphicsModule::PIC_TYPE_NORMAL);
+    }
+
+    // "a.png b.png" for the tiles in the order of the list, "-" for a placeholder.
+    std::string Order()
+    {
+        QStringList names;
+        auto *view = list.findChild<CImageListView *>();
+        for (int i = 0; i < view->GetTotalModuleCount() - 1; ++i) {
+            const QString file = view->GetModuleByIndex(i)->GetFileName();
+            names.append(file.isEmpty() ? "-" : QFileInfo(file).completeBaseName());
+        }
+        return names.join(' ').toStdString();
+    }
+
+    std::string Pages()
+    {
+        QStringList names;
+        for (const QString &file : list.GetAllSelectedFileName())
+            names.append(QFileInfo(file).completeBaseName());
+        return names.join(' ').toStdString();
+    }
+
+    TemporaryFolder folder;
+    CImageListWidget list;
+};
+
+TEST_F(ImageList, PlacesTilesInACentredGridAndOneEmptyFrameInAnEmptyList)
+{
+    list.ArrangeModules();
+    auto *view = list.findChild<CImageListView *>();
+    CGraphicsModule *frame = view->GetModuleByIndex(0);
+    EXPECT_TRUE(frame->isVisible());
+    EXPECT_EQ(frame->pos(), QPoint(8, 8));
+
+    AddTiles({"a", "b", "c", "d", "e"});
+    list.ArrangeModules();
+    EXPECT_FALSE(frame->isVisible());
+    EXPECT_EQ(view->GetModuleByIndex(0)->pos(), QPoint(8, 8));
+    EXPECT_EQ(view->GetModuleByIndex(3)->pos(), QPoint(527, 8));
+    EXPECT_EQ(view->GetModuleByIndex(4)->pos(), QPoint(8, 201));
+}
+
+TEST_F(ImageList, NumbersCheckedPagesWithoutGaps)
+{
+    AddTiles({"a", "b", "c"});
+    EXPECT_EQ(Pages(), "a b c");
+    CGraphicsModule *b = list.GetAllModule()[1];
+    b->SetChecked(false);
+    EXPECT_EQ(Pages(), "a c");
+    EXPECT_EQ(list.GetAllModule()[1]->GetPageNumber(), 2);
+    b->SetChecked(true);
+    EXPECT_EQ(Pages(), "a c b");
+    list.SelectNone();
+    EXPECT_EQ(Pages(), "");
+    list.SelectAll();
+    EXPECT_EQ(Pages(), "a b c");
+}
+
+struct Move
+{
+    int page;
+    int target;
+    int pos; // 0 before, 1 after
+    const char *order;
+};
+
+class PageMoves : public ImageList, public testing::WithParamInterface<Move>
+{
+};
+
+TEST_P(PageMoves, CloseUpBehindTheMovedPage)
+{
+    const Move &move = GetParam();
+    AddTiles({"a", "b", "c", "d", "e"});
+    CGraphicsModule *moved = list.GetAllSelectedModule()[move.page - 1];
+    emit moved->sg_changePageNumber(moved, {{"pageNumber", move.target}, {"pos", move.pos}});
+    EXPECT_EQ(Pages(), move.order);
+    EXPECT_EQ(Order(), move.order);
+    for (int i = 0; i < 5; ++i)
+        EXPECT_EQ(list.GetAllSelectedModule()[i]->GetPageNumber(), i + 1);
+}
+
+INSTANTIATE_TEST_SUITE_P(, PageMoves,
+                         testing::Values(Move{2, 4, 1, "a c d b e"}, Move{2, 4, 0, "a c b d e"},
+                                         Move{4, 2, 0, "a d b c e"}, Move{4, 2, 1, "a b d c e"},
+                                         Move{3, 2, 1, "a b c d e"}, Move{3, 0, 1, "c a b d e"},
+                                         Move{2, 99, 0, "a c d e b"}, Move{1, 5, 1, "b c d e a"},
+                                         Move{5, 1, 0, "e a b c d"}, Move{1, 0, 0, "a b c d e"},
+                                         Move{2, 3, 2, "a b c d e"}));
+
+TEST_F(ImageList, CapturesInProgressSurviveRegrouping)
+{
+    list.AddModule(MakeTile("a"), -1);
+    const int running = list.AddModule(MakePlaceholder(), -1);
+    AddTiles({"b", "c"});
+    list.GetAllModule()[0]->SetChecked(false); // a
+    list.ReSortByPageNumber();
+    EXPECT_EQ(Order(), "b c a -");
+
+    EXPECT_EQ(list.AddModule(MakeTile("d"), running), running);
+    EXPECT_EQ(Order(), "b c a d");
+    EXPECT_EQ(Pages(), "b c d");
+}
+
+TEST_F(ImageList, PicturesOfAGroupThatHasGoneAreStillShown)
+{
+    list.AddModule(MakeTile("a"), -1);
+    const int id = list.AddModule(MakePlaceholder(), 999);
+    list.AddModule(MakeTile("b"), id);
+    EXPECT_EQ(Order(), "a b");
+}
+
+TEST_F(ImageList, NewGroupsNeverTakeTheIdOfAnOldOne)
+{
+    const int old = list.AddModule(MakeTile("old"), -1);
+    for (int i = 0; i < 65534; ++i) {
+        CGraphicsModule *tile = MakePlaceholder();
+        ASSERT_NE(list.AddModule(tile, -1), old);
+        list.RemoveOneModule(tile);
+        delete tile;
+    }
+}
+
+TEST_F(ImageList, FailedCapturesAreNoPagesButCanBeRemoved)
+{
+    auto *failed =
+        new CGraphicsModule(QPixmap(10, 10), nullptr, 160, 160, CGraphicsModule::PIC_TYPE_NORMAL);
+    failed->SetFileName("Generation Failure");
+    list.AddModules(QList<CGraphicsModule *>{MakeTile("a"), failed, MakeTile("b")}, -1);
+    list.SelectAll();
+    EXPECT_EQ(Pages(), "a b");
+    EXPECT_TRUE(failed->DeleteImageFile());
+}
+
+TEST_F(ImageList, DeletesFilesAndKeepsTilesWhoseFilesStay)
+{
+    AddTiles({"a", "b", "c"});
+    const QList<CGraphicsModule *> tiles = list.GetAllModule();
+    const QString stubborn = QString::fromStdString(folder.Path()) + "/folder";
+    QDir().mkpath(stubborn + "/with content"); // can't be removed like a file
+    tiles[1]->SetFileName(stubborn);
+    tiles[2]->AppendRectButtonData(QJsonObject{{"task", QJsonObject{{"type", 1}, {"id", 0}}}});
+
+    DialogReader dialogs;
+    list.DeleteSelected();
+    EXPECT_EQ(Order(), "folder c");
+    EXPECT_FALSE(QFile::exists(QString::fromStdString(folder.Path()) + "/a"));
+    EXPECT_TRUE(QFile::exists(QString::fromStdString(folder.Path()) + "/c"));
+    ASSERT_EQ(dialogs.texts.size(), 2);
+    EXPECT_TRUE(dialogs.texts[0].contains("3"));
+    EXPECT_TRUE(dialogs.texts[1].contains(stubborn));
+}
+
+class UrlReader : public QObject
+{
+    Q_OBJECT
+public:
+    UrlReader() { QDesktopServices::setUrlHandler("file", this, "Open"); }
+    ~UrlReader() override { QDesktopServices::unsetUrlHandler("file"); }
+    QStringList paths;
+
+public slots:
+    void Open(const QUrl &url) { paths.append(url.toLocalFile()); }
+};
+
+TEST_F(ImageList, OpensFilesWithAnyName)
+{
+    UrlReader opened;
+    CGraphicsModule *tile = MakeTile("a #1 50%25?.png");
+    list.AddModule(tile, -1);
+    QTest::mouseDClick(tile, Qt::LeftButton);
+    EXPECT_EQ(opened.paths, QStringList{tile->GetFileName()});
+}
+
+TEST_F(ImageList, ShowsImportedPicturesOnceTheyAreRead)
+{
+    const QString path = MakeFile("page.png");
+    list.AddModules(QStringList{path, MakeFile("notes.txt")}, -1);
+    EXPECT_EQ(Order(), "page");
+    CGraphicsModule *tile = list.GetAllModule().value(0);
+    ASSERT_TRUE(tile);
+    EXPECT_TRUE(QTest::qWaitFor([&] {
+        return tile->grab().toImage().pixelColor(tile->width() / 2, tile->height() / 2) ==
+               QColor(Qt::gray);
+    }));
+}
+
+} // namespace
+
+#include "image_list_test.moc"
