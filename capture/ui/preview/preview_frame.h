@@ -149,6 +149,7 @@ private:
     void OnDeviceRowChanged(int row);
     void RefreshOverlays();
     void ShowAutoCut(bool show);
+    void ShowWholeFrame();
     void SelectDefaultResolution();
     void ShowHighSpeedMode(int iDeviceIdx);
     void UpdateAutoFocusCheckBox();

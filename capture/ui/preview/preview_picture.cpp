@@ -21,6 +21,7 @@ void CVideoFrame::SetupMatrix()
 {
     m_pView->SetZoomValue(m_pZoomSlider->value());
     m_pView->SetupMatrix();
+    m_pVideoThread->SetViewScale(m_pView->GetScale() * devicePixelRatioF());
 }
 
 void CVideoFrame::Zoom(int iStep)
@@ -219,17 +220,29 @@ bool CVideoFrame::CaptureImage(cv::Mat &frame)
     return true;
 }
 
+// The others take the picture of the scene, which then shows the whole frame.
+void CVideoFrame::ShowWholeFrame()
+{
+    const cv::Mat frame = m_pVideoThread->GetBuffer();
+    if (!frame.empty())
+        m_pScene->ShowPixmap(QPixmap::fromImage(
+            QImage(frame.data, frame.cols, frame.rows, int(frame.step), QImage::Format_BGR888)));
+}
+
 bool CVideoFrame::CaptureImage(QString strPath)
 {
+    ShowWholeFrame();
     return m_pScene->CaptureImage(strPath);
 }
 
 bool CVideoFrame::CaptureImage(QPixmap &pixmap)
 {
+    ShowWholeFrame();
     return m_pScene->CaptureImage(pixmap);
 }
 
 bool CVideoFrame::CaptureImage(QImage &image)
 {
+    ShowWholeFrame();
     return m_pScene->CaptureImage(image);
 }

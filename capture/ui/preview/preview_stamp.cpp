@@ -38,11 +38,13 @@ QImage RenderScene(QGraphicsScene &scene, const QRectF &area)
 
 QImage CVideoFrame::MergeAllItems()
 {
+    ShowWholeFrame();
     return RenderScene(*m_pScene, ExtentOfItems(*m_pScene));
 }
 
 void CVideoFrame::GetCuttedImage(QImage &image)
 {
+    ShowWholeFrame();
     const QRect cut = m_pScene->GetCutRectBounding();
     const int width = int(m_pScene->GetCutRectWidth()), height = int(m_pScene->GetCutRectHeight());
     image = RenderScene(*m_pScene, ExtentOfItems(*m_pScene).united(cut));

@@ -37,6 +37,7 @@ CPixmapItem::CPixmapItem(QGraphicsItem *parent) : QGraphicsPixmapItem(parent)
     setFlag(ItemIsMovable, false);
     setFlag(ItemIsSelectable, false);
     setFlag(ItemSendsGeometryChanges, false);
+    setTransformationMode(Qt::SmoothTransformation);
 }
 
 CVideoScene::CVideoScene(QObject *parent) : QGraphicsScene(parent), m_pPixmapItem(new CPixmapItem)
@@ -58,22 +59,30 @@ void CVideoScene::Watch(CVideoThread *pVideoThread, CCaltAutoCutRectThread *pAut
 void CVideoScene::ShowOneFrame()
 {
     QPixmap pixmap;
-    if (m_pVideoThread && m_pVideoThread->GetPixmap(pixmap))
-        ShowPixmap(std::move(pixmap));
+    QSize frameSize;
+    if (m_pVideoThread && m_pVideoThread->GetPixmap(pixmap, &frameSize))
+        ShowPicture(std::move(pixmap), frameSize);
 }
 
 void CVideoScene::ShowPixmap(QPixmap pixmap)
 {
+    const QSize size = pixmap.size();
+    ShowPicture(std::move(pixmap), size);
+}
+
+// A reduced picture takes the place of the whole frame.
+void CVideoScene::ShowPicture(QPixmap pixmap, QSize frameSize)
+{
     if (pixmap.isNull())
         return;
-    const QSize size = pixmap.size();
+    m_pPixmapItem->setTransform(QTransform::fromScale(
+        double(frameSize.width()) / pixmap.width(), double(frameSize.height()) / pixmap.height()));
     m_pPixmapItem->setPixmap(std::move(pixmap));
-    if (sceneRect().size() != size)
-        setSceneRect(QRectF(QPointF(0, 0), size));
-    if (size != m_lastPixmapSize) {
-        m_lastPixmapSize = size;
-        emit SendPixmapSizeChangedMsg();
-    }
+    if (frameSize == m_lastPictureSize)
+        return;
+    m_lastPictureSize = frameSize;
+    setSceneRect(QRectF(QPointF(0, 0), frameSize));
+    emit SendPixmapSizeChangedMsg();
 }
 
 // ---- What lies over the picture
@@ -115,10 +124,9 @@ void CVideoScene::ShowCustomRect(bool bShow)
         return;
     const int marginX = int(width() / 6), marginY = int(height() / 6);
     m_pCustomRect = new CRectangleItem(nullptr, true);
+    addItem(m_pCustomRect); // its handles can only be watched there
     m_pCustomRect->SetPenWidth(std::max(int(width() / 400), 5));
     m_pCustomRect->SetPosition(sceneRect().adjusted(marginX, marginY, -marginX, -marginY));
-    addItem(m_pCustomRect);
-    m_pCustomRect->RefreshCorners();
 }
 
 void CVideoScene::ShowBookRect(bool bShow)
@@ -155,8 +163,8 @@ void CVideoScene::ShowTextItem(QPointF mousePosScene)
     if (m_pTextItem)
         return;
     m_pTextItem = new CTextItem;
-    m_pTextItem->SetPosition(mousePosScene);
     addItem(m_pTextItem);
+    m_pTextItem->SetPosition(mousePosScene);
     update();
     m_iTextState = TEXT_PLACED;
     CreateTextItemConnects();

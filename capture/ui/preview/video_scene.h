@@ -78,6 +78,8 @@ private slots:
     void ShowAutoCutRect();
 
 private:
+    void ShowPicture(QPixmap pixmap, QSize frameSize);
+
     enum TextState
     {
         TEXT_OFF = -1,
@@ -92,7 +94,7 @@ private:
     CRectangleItem *m_pCustomRect = nullptr;
     CTextItem *m_pTextItem = nullptr;
     int m_iTextState = TEXT_OFF;
-    QSize m_lastPixmapSize;
+    QSize m_lastPictureSize;
     QList<CRectangleItem *> m_autoCutRects;
     bool m_bAutoCutIsRunning = false;
 };

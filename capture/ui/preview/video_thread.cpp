@@ -22,13 +22,26 @@ bool IsSame(const timeval &a, const timeval &b)
     return a.tv_sec == b.tv_sec && a.tv_usec == b.tv_usec;
 }
 
-// The screen's own format, so that nobody has to convert the picture again.
-QImage ToImage(const cv::Mat &frame)
+// In the screen's own format, so that nobody has to convert it again. Strip by strip: OpenCV would
+// wake all cores for so little work, at several times the price.
+QImage PictureForScreen(const cv::Mat &frame, int reduction)
 {
-    QImage image(frame.cols, frame.rows, QImage::Format_RGB32);
-    if (!image.isNull()) {
-        cv::Mat pixels(frame.rows, frame.cols, CV_8UC4, image.bits(), size_t(image.bytesPerLine()));
-        cv::cvtColor(frame, pixels, cv::COLOR_BGR2BGRA);
+    constexpr int kStripRows = 16;
+    QImage image(frame.cols / reduction, frame.rows / reduction, QImage::Format_RGB32);
+    if (image.isNull())
+        return image;
+    cv::Mat pixels(image.height(), image.width(), CV_8UC4, image.bits(),
+                   size_t(image.bytesPerLine()));
+    cv::Mat reduced;
+    for (int row = 0; row < pixels.rows; row += kStripRows) {
+        const cv::Range rows(row, std::min(row + kStripRows, pixels.rows));
+        cv::Mat strip = frame(cv::Range(rows.start * reduction, rows.end * reduction),
+                              cv::Range(0, pixels.cols * reduction));
+        if (reduction > 1) {
+            cv::resize(strip, reduced, cv::Size(pixels.cols, rows.size()), 0, 0, cv::INTER_AREA);
+            strip = reduced;
+        }
+        cv::cvtColor(strip, pixels.rowRange(rows), cv::COLOR_BGR2BGRA);
     }
     return image;
 }
@@ -83,15 +96,24 @@ cv::Mat CVideoThread::GetBuffer()
     return m_frame;
 }
 
-bool CVideoThread::GetPixmap(QPixmap &pixmap)
+bool CVideoThread::GetPixmap(QPixmap &pixmap, QSize *pFrameSize)
 {
     m_lockFrame.lock();
     QImage picture = m_picture;
+    const QSize frameSize = m_frameSize;
     m_lockFrame.unlock();
     if (picture.isNull())
         return false;
+    if (pFrameSize)
+        *pFrameSize = frameSize;
     pixmap = QPixmap::fromImage(std::move(picture));
     return true;
+}
+
+// Never smaller than on the screen.
+void CVideoThread::SetViewScale(double scale)
+{
+    m_iReduction = scale > 0 ? std::clamp(int(1 / scale), 1, 8) : 1;
 }
 
 // ---- What the cameras offer
@@ -268,21 +290,27 @@ void CVideoThread::Publish(cv::Mat frame)
 {
     if (frame.empty())
         return;
-    QImage picture = ToImage(frame);
+    const QSize size(frame.cols, frame.rows);
+    QImage picture = PictureForScreen(frame, m_iReduction);
     m_lockFrame.lock();
-    std::swap(m_frame, frame); // the old ones are freed after the lock
-    std::swap(m_picture, picture);
+    std::swap(m_frame, frame); // the old one is freed after the lock
     m_lockFrame.unlock();
-    emit newPixmap();
+    ShowPicture(std::move(picture), size);
     emit newFrame();
 }
 
 void CVideoThread::ShowStatusPicture(const char *name)
 {
     const char *ending = g_iLanguage == 2 ? "_tc" : g_iLanguage == 3 ? "_en" : "";
-    QImage picture(SkinPicture(QString::fromLatin1(name) + ending));
+    const QImage picture(SkinPicture(QString::fromLatin1(name) + ending));
+    ShowPicture(picture, picture.size());
+}
+
+void CVideoThread::ShowPicture(QImage picture, QSize frameSize)
+{
     m_lockFrame.lock();
     std::swap(m_picture, picture);
+    m_frameSize = frameSize;
     m_lockFrame.unlock();
     emit newPixmap();
 }

@@ -30,8 +30,9 @@ enum PreviewStatus
 // anywhere. Each Start is a run of its own: what a run reports after the next one has started is
 // dropped.
 //
-// A frame is decoded once and converted for the screen once, outside the lock, and handed over
-// without a copy. Whoever is slower than the camera simply gets the newest one.
+// A frame is decoded once and made ready for the screen once, outside the lock and no larger than
+// the screen shows it, and handed over without a copy. Whoever is slower than the camera simply
+// gets the newest one.
 class CVideoThread : public QThread
 {
     Q_OBJECT
@@ -49,8 +50,10 @@ public:
     // The newest frame, blue, green and red; empty before the first. Its pixels are shared and must
     // not be written.
     cv::Mat GetBuffer();
-    // The newest frame or status picture; false before the first.
-    bool GetPixmap(QPixmap &pixmap);
+    // The newest frame or status picture for the screen; false before the first. A frame may come
+    // reduced: its own size is told beside it.
+    bool GetPixmap(QPixmap &pixmap, QSize *pFrameSize = nullptr);
+    void SetViewScale(double scale); // screen pixels for each pixel of a frame
 
     // Looks for cameras again; false when there is none.
     bool CheckDevice();
@@ -80,6 +83,7 @@ private:
     cv::Mat Decode(ImageBuffer &buffer);
     void Publish(cv::Mat frame);
     void ShowStatusPicture(const char *name);
+    void ShowPicture(QImage picture, QSize frameSize);
     void Report(std::function<void()> emitSignal);
 
     std::atomic<bool> m_bRunning{false};
@@ -88,9 +92,12 @@ private:
     std::atomic<int> m_iStatus{PREVIEW_NOT_FOUND};
     std::atomic<int> m_iRun{0}; // counts the runs
 
-    QMutex m_lockFrame; // guards the two below
+    std::atomic<int> m_iReduction{1}; // the screen gets every frame that many times smaller
+
+    QMutex m_lockFrame; // guards the three below
     cv::Mat m_frame;
     QImage m_picture;
+    QSize m_frameSize; // of what the picture shows
 
     QList<tagResolution> m_resolutions[5]; // interface's thread only, largest area first
 };

@@ -30,9 +30,14 @@ void CVideoView::Zoom(int iStep)
     m_zoomValue = std::max(std::min(m_zoomValue + iStep, m_zoomMaximum), m_zoomMinimum);
 }
 
+double CVideoView::GetScale() const
+{
+    return std::pow(2.0, (m_zoomValue - kOneToOne) / 50);
+}
+
 void CVideoView::SetupMatrix()
 {
-    const double scale = std::pow(2.0, (m_zoomValue - kOneToOne) / 50);
+    const double scale = GetScale();
     QTransform transform;
     transform.scale(scale, scale);
     transform.rotate(m_iRotateAngle);

@@ -22,6 +22,7 @@ public:
     void SetRotateAngle(int iAngle) { m_iRotateAngle = iAngle; }
     double GetZoomValue() const { return m_zoomValue; }
     void SetZoomValue(double value) { m_zoomValue = value; }
+    double GetScale() const;                                // of the present zoom value
     double GetZoomMinimum() const { return m_zoomMinimum; } // the whole picture fits
     double GetZoomMaximum() const { return m_zoomMaximum; }
 
