@@ -49,11 +49,6 @@ CVideoFrame::~CVideoFrame()
 void CVideoFrame::SetupUI()
 {
     setObjectName("CVideoFrame");
-    setAutoFillBackground(true);
-    QPalette colors = palette();
-    colors.setColor(QPalette::Window, QColor(245, 245, 245));
-    setPalette(colors);
-
     m_pScene = new CVideoScene(this);
     m_pView = new CVideoView(m_pScene, this);
     CreateToolBar();
