@@ -167,11 +167,11 @@ QString SkinPicture(const QString &name)
 }
 
 QString PictureButtonQss(const QString &objectName, const QString &picture,
-                         const QString &pressedEnding)
+                         const QString &pressedEnding, const QString &hoverEnding)
 {
     return QString("QToolButton#%1{border-image: url(%2); background: transparent;} "
                    "QToolButton#%1:hover{border-image: url(%3);} "
                    "QToolButton#%1:pressed{border-image: url(%4);}")
-        .arg(objectName, SkinPicture(picture), SkinPicture(picture + "_hover"),
+        .arg(objectName, SkinPicture(picture), SkinPicture(picture + hoverEnding),
              SkinPicture(picture + pressedEnding));
 }

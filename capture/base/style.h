@@ -31,10 +31,11 @@ QString GetTitleIconByDataFile();
 void DressDialog(ZBaseDialog *dialog, QLayout *content);
 
 // The style sheet of a tool button that is nothing but a picture. `picture` is a name below the
-// skin's picture folder without ".png" ("browse", "zoom_in"); "_hover" is shown under the pointer
-// and, unless `pressedPicture` names another ending such as "_pressed", also while pressed.
+// skin's picture folder without ".png" ("browse", "zoom_in"); under the pointer and while pressed
+// the pictures with these endings are shown.
 QString PictureButtonQss(const QString &objectName, const QString &picture,
-                         const QString &pressedEnding = QStringLiteral("_hover"));
+                         const QString &pressedEnding = QStringLiteral("_hover"),
+                         const QString &hoverEnding = QStringLiteral("_hover"));
 
 // ":/image/<skin>/<name>.png"
 QString SkinPicture(const QString &name);

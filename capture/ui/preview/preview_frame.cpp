@@ -80,9 +80,11 @@ void CVideoFrame::CreateToolBar()
     m_pComboBoxCutType = CreateSelector(tr("Choose Cut Page Type"));
 
     m_pBtnRotate270 = CreateToolButton("m_pBtnRotate270", tr("Rotate 270"));
-    m_pBtnRotate270->setStyleSheet(PictureButtonQss("m_pBtnRotate270", "leftrotate", "_pressed"));
+    m_pBtnRotate270->setStyleSheet(
+        PictureButtonQss("m_pBtnRotate270", "leftrotate", "_pressed", "_pressed"));
     m_pBtnRotate90 = CreateToolButton("m_pBtnRotate90", tr("Rotate 90"));
-    m_pBtnRotate90->setStyleSheet(PictureButtonQss("m_pBtnRotate90", "rightrotate", "_pressed"));
+    m_pBtnRotate90->setStyleSheet(
+        PictureButtonQss("m_pBtnRotate90", "rightrotate", "_pressed", "_pressed"));
     m_pBtnRotate90->setShortcut(QKeySequence("Ctrl+R"));
     m_pBtnConfigCameraFilter = CreateToolButton("m_pBtnConfigCameraFilter", tr("Camera config"));
     m_pBtnConfigCameraFilter->hide();
@@ -91,7 +93,8 @@ void CVideoFrame::CreateToolBar()
     m_pCheckBoxAutoFocus->setToolTip(tr("Auto Focus"));
     m_pCheckBoxAutoFocus->hide();
     m_pBtnAutoFocus = CreateToolButton("m_pBtnAutoFocus", tr("Auto Focus"));
-    m_pBtnAutoFocus->setStyleSheet(PictureButtonQss("m_pBtnAutoFocus", "auto_focus", "_pressed"));
+    m_pBtnAutoFocus->setStyleSheet(
+        PictureButtonQss("m_pBtnAutoFocus", "auto_focus", "_pressed", "_pressed"));
     m_pBtnAutoFocus->hide();
     m_pCheckBoxHighSpeed = new QCheckBox(tr("High Speed Mode"), m_pToolBar);
     m_pCheckBoxHighSpeed->setToolTip(tr("High Speed Mode"));

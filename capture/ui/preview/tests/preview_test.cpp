@@ -1,0 +1,177 @@
+#include "capture/camera/manager/video_manager_base.h"
+#include "capture/ui/preview/preview_frame.h"
+#include "capture/ui/preview/rectangle_item.h"
+#include "capture/ui/preview/video_scene.h"
+#include "capture/ui/preview/video_thread.h"
+#include "testkit/camera/simulated_camera.h"
+
+#include <QComboBox>
+#include <QSignalSpy>
+#include <QTest>
+#include <gmock/gmock.h>
+#include <opencv2/imgproc.hpp>
+
+namespace
+{
+
+constexpr int kWidth = 1296, kHeight = 972;
+
+// A white page on a dark desk.
+cv::Mat PictureOf(const cv::RotatedRect &page)
+{
+    cv::Mat picture(kHeight, kWidth, CV_8UC3, cv::Scalar(50, 55, 60));
+    cv::Point2f corners[4];
+    page.points(corners);
+    const std::vector<cv::Point> outline(corners, corners + 4);
+    cv::fillConvexPoly(picture, outline, cv::Scalar(245, 245, 245), cv::LINE_AA);
+    return picture;
+}
+
+class Preview : public testing::Test
+{
+protected:
+    static SimulatedCameraOptions Small()
+    {
+        SimulatedCameraOptions options;
+        options.mjpgSizes = {{kWidth, kHeight}, {640, 480}};
+        return options;
+    }
+
+    void Open()
+    {
+        frame = std::make_unique<CVideoFrame>();
+        frame->resize(900, 700);
+        frame->show();
+    }
+
+    bool HasPicture()
+    {
+        cv::Mat picture;
+        return frame->CaptureImage(picture) && !picture.empty();
+    }
+
+    // The rectangles over the picture, as points of the frame.
+    std::vector<QPolygonF> Outlines()
+    {
+        std::vector<QPolygonF> outlines;
+        for (QGraphicsItem *item : frame->findChild<CVideoScene *>()->items())
+            if (auto *rectangle = dynamic_cast<CRectangleItem *>(item))
+                outlines.push_back(rectangle->mapToScene(rectangle->polygon()));
+        return outlines;
+    }
+
+    SimulatedDesk desk;
+    std::unique_ptr<CVideoFrame> frame; // goes before the desk
+};
+
+class PreviewOutline : public Preview, public testing::WithParamInterface<cv::RotatedRect>
+{
+};
+
+TEST_P(PreviewOutline, LiesOnThePagesEdges)
+{
+    desk.PlugIn(Small()).Show(PictureOf(GetParam()));
+    Open();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, 10000));
+    const QPolygonF outline = Outlines()[0];
+    cv::Point2f corners[4];
+    GetParam().points(corners);
+    for (const cv::Point2f &corner : corners) {
+        double nearest = 1e9;
+        for (const QPointF &point : outline)
+            nearest = std::min(nearest, std::hypot(point.x() - corner.x, point.y() - corner.y));
+        EXPECT_LE(nearest, 10) << "at " << corner;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(, PreviewOutline,
+                         testing::Values(cv::RotatedRect({640, 480}, {500, 700}, 0),
+                                         cv::RotatedRect({640, 480}, {800, 560}, 0),
+                                         cv::RotatedRect({600, 500}, {500, 700}, 8),
+                                         cv::RotatedRect({640, 480}, {750, 530}, -12)));
+
+TEST_F(Preview, ComesBackWithItsOutlineWhenTheCameraDoes)
+{
+    SimulatedCamera &camera = desk.PlugIn(Small());
+    camera.Show(PictureOf({{640, 480}, {500, 700}, 0}));
+    Open();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, 10000));
+    desk.Unplug(camera);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() != 0; }, 10000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Outlines().empty(); }));
+    EXPECT_FALSE(HasPicture());
+
+    desk.Replug(camera);
+    CVideoManagerBase::GetInstance()->CheckDevice(true); // as the device watch does
+    frame->on_newDeviceConnected();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, 5000));
+}
+
+TEST_F(Preview, SaysWhyThereIsNoPicture)
+{
+    Open();
+    QSignalSpy opened(frame.get(), &CVideoFrame::sg_deviceOpened);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 200; }, 5000));
+
+    desk.PlugIn(Small()).RefuseFormat(true);
+    CVideoManagerBase::GetInstance()->CheckDevice(true);
+    frame->on_newDeviceConnected();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 201; }, 5000));
+    QTest::qWait(50);
+    EXPECT_EQ(opened.size(), 0);
+}
+
+// The end of one run is reported when the next one has started, and must not end that too.
+TEST_F(Preview, ARestartKeepsWhatBelongsToTheNewRun)
+{
+    desk.PlugIn(Small()).Show(PictureOf({{640, 480}, {500, 700}, 0}));
+    Open();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, 10000));
+    frame->StopDevice();
+    frame->StartDevice(0);
+    frame->SetCutPageTypeAndUI(CVideoFrame::CUT_CUSTOM);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, 10000));
+    QTest::qWait(100);
+    CutPageRect rect;
+    frame->GetCustomRect(rect);
+    EXPECT_EQ(rect.x, kWidth / 6);
+    EXPECT_EQ(rect.width, kWidth - 2 * (kWidth / 6));
+}
+
+TEST_F(Preview, TheOperatorsRectangleSurvivesAWindowOfAnotherSize)
+{
+    desk.PlugIn(Small());
+    Open();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, 10000));
+    QTest::qWait(100);
+    frame->SetCutPageTypeAndUI(CVideoFrame::CUT_CUSTOM);
+    for (QGraphicsItem *item : frame->findChild<CVideoScene *>()->items())
+        if (auto *rectangle = dynamic_cast<CRectangleItem *>(item))
+            rectangle->SetPosition({10, 20, 300, 400});
+    frame->resize(1000, 600);
+    QTest::qWait(50);
+    CutPageRect rect;
+    frame->GetCustomRect(rect);
+    EXPECT_EQ(rect.x, 10);
+    EXPECT_EQ(rect.height, 400);
+}
+
+TEST_F(Preview, TakesTheSizeAndTheCutTypeOfARule)
+{
+    desk.PlugIn(Small());
+    Open();
+    frame->SetDefaultResolution("640*480");
+    cv::Mat picture;
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame->CaptureImage(picture) && picture.cols == 640; },
+                                10000));
+    int width = 0, height = 0;
+    frame->GetCurrentResolutions(0, width, height);
+    EXPECT_EQ(width, 640);
+
+    QTest::keyClick(frame.get(), Qt::Key_R, Qt::ControlModifier);
+    frame->SetCutPageTypeAndUI(CVideoFrame::CUT_BOOK);
+    EXPECT_EQ(frame->GetCutPageType(), CVideoFrame::CUT_BOOK);
+    EXPECT_EQ(frame->GetVideoRotateAngle(), 0);
+}
+
+} // namespace
