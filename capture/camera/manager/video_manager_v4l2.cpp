@@ -74,7 +74,8 @@ void CVideoManagerV4L2::CheckDevice(bool force)
     if (machine.RefreshDevices() > 0) {
         m_bDeviceChecked = true;
         for (int slot = 0; slot < SLOT_COUNT; ++slot) {
-            const int result = (machine.*kFindOperations[slot])(cameras[slot]);
+            const FindOperation find = kFindOperations[slot];
+            const int result = (machine.*find)(cameras[slot]);
             found[slot] = result == 0 && cameras[slot].m_iType >= 0 && cameras[slot].m_iType <= 500;
         }
     }
