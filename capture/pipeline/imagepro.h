@@ -73,6 +73,20 @@ public:
     static void InitStaticValue(bool force);
     static QJsonObject GetTemplateJson(TaskType type);
 
+    // A new tile of the picture list. The list's class is handed in, since it is above this one.
+    template <class Tile = CGraphicsModule>
+    static Tile *NewGraphicsModule(QString path, QPixmap picture, bool checked)
+    {
+        auto *tile = new Tile(path, nullptr, 160, 160, typename Tile::EPicType(0));
+        tile->SetImage(picture);
+        tile->SetTitle(path.section('/', -1));
+        if (checked) {
+            tile->SetCheckable(true);
+            tile->SetChecked(true);
+        }
+        return tile;
+    }
+
     // ---- Text watermark. Positions: 0 top left, 1 top right, 2 centre, 3 bottom left, 4 bottom
     // right.
     static QImage GetWaterImage(QString text, int width, int height, QFont font, QColor color,

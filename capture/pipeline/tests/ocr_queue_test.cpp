@@ -1,0 +1,44 @@
+#include "capture/pipeline/ocr_task_manager.h"
+
+#include "capture/base/settings.h"
+
+#include <QSignalSpy>
+#include <QTest>
+#include <gmock/gmock.h>
+
+TEST(OcrQueue, AnswersEachRequestInOrder)
+{
+    ZOCRThreadManager manager;
+    ASSERT_EQ(manager.GetThreadCount(), g_iOcrThreadCount);
+    EXPECT_EQ(manager.GetWorkThread(-1), nullptr);
+    EXPECT_EQ(manager.GetWorkThread(g_iOcrThreadCount), nullptr);
+    QSignalSpy answers(manager.GetWorkThread(0), &ZOCRThread::sg_taskFinished);
+    manager.start();
+
+    int tiles[3];
+    for (int i = 0; i < 3; ++i) {
+        OCR_TASK task;
+        task.pModule = reinterpret_cast<CGraphicsModule *>(&tiles[i]);
+        task.jsTask = {{"id", i}, {"result", "old"}};
+        manager.AddTask(task);
+    }
+    ASSERT_TRUE(QTest::qWaitFor([&] { return answers.size() == 3; }));
+    for (int i = 0; i < 3; ++i) {
+        const QJsonObject task = answers[i][0].toJsonObject();
+        EXPECT_EQ(task["id"].toInt(), i);
+        EXPECT_FALSE(task["result"].toObject()["success"].toBool(true));
+        EXPECT_FALSE(task["result"].toObject()["ErrorMsg"].toString().isEmpty());
+        EXPECT_EQ(answers[i][1].value<void *>(), &tiles[i]);
+    }
+}
+
+// The program may be closed while it still starts.
+TEST(OcrQueue, StopsRightAfterTheStart)
+{
+    for (int i = 0; i < 50; ++i) {
+        ZOCRThreadManager manager;
+        manager.start();
+        manager.Stop();
+        EXPECT_TRUE(manager.isFinished());
+    }
+}
