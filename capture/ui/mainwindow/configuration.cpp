@@ -163,6 +163,8 @@ bool VidorraQTMainWindow::LoadDefaultConfig()
     }
     document["version"] = kConfigVersion;
     document["language"] = g_iLanguage;
+    // The document's own value is that of a program without a brand.
+    ZTool::SetJsonValue("config/dpi", QJsonObject{{"xdpi", g_iDpi}, {"ydpi", g_iDpi}}, document);
     m_jsConfig = document;
     ApplyLoadedConfig();
     for (const char *key : {"DOC", "POR"})
