@@ -30,6 +30,18 @@ cv::RotatedRect WithSmallAngle(cv::RotatedRect rect)
     return rect;
 }
 
+// A page that lies still is found a little elsewhere in each frame; its outline needn't tremble.
+bool IsAsBefore(const QList<cv::RotatedRect> &before, const QList<cv::RotatedRect> &now)
+{
+    return std::equal(before.begin(), before.end(), now.begin(), now.end(),
+                      [](const cv::RotatedRect &a, const cv::RotatedRect &b) {
+                          return cv::norm(a.center - b.center) < 2 &&
+                                 std::abs(a.size.width - b.size.width) < 4 &&
+                                 std::abs(a.size.height - b.size.height) < 4 &&
+                                 std::abs(a.angle - b.angle) < 0.2;
+                      });
+}
+
 } // namespace
 
 CPixmapItem::CPixmapItem(QGraphicsItem *parent) : QGraphicsPixmapItem(parent)
@@ -93,9 +105,12 @@ void CVideoScene::ShowAutoCutRect()
         return;
     QList<cv::RotatedRect> rects;
     m_pAutoCutThread->GetAutoCutList(rects);
+    std::transform(rects.begin(), rects.end(), rects.begin(), WithSmallAngle);
+    if (IsAsBefore(m_outlinedPages, rects))
+        return;
     ClearAutoCutRectItems();
-    for (const cv::RotatedRect &found : qAsConst(rects)) {
-        const cv::RotatedRect rect = WithSmallAngle(found);
+    m_outlinedPages = rects;
+    for (const cv::RotatedRect &rect : qAsConst(rects)) {
         const float left = rect.center.x - rect.size.width / 2;
         const float top = rect.center.y - rect.size.height / 2;
         if (left < 0 || top < 0)
@@ -114,6 +129,7 @@ void CVideoScene::ClearAutoCutRectItems()
 {
     qDeleteAll(m_autoCutRects);
     m_autoCutRects.clear();
+    m_outlinedPages.clear();
 }
 
 void CVideoScene::ShowCustomRect(bool bShow)

@@ -6,6 +6,7 @@
 #include <QGraphicsScene>
 #include <QList>
 #include <QPointer>
+#include <opencv2/core.hpp>
 
 class CCaltAutoCutRectThread;
 class CRectangleItem;
@@ -96,5 +97,6 @@ private:
     int m_iTextState = TEXT_OFF;
     QSize m_lastPictureSize;
     QList<CRectangleItem *> m_autoCutRects;
+    QList<cv::RotatedRect> m_outlinedPages; // for which they were drawn
     bool m_bAutoCutIsRunning = false;
 };

@@ -161,10 +161,10 @@ bool CVideoThread::GetResolution(int iDeviceIdx, int iResIdx, int &iWidth, int &
 
 void CVideoThread::SetResolution(int iDeviceIdx, int iWidth, int iHeight)
 {
-    if (!m_pVideoManager)
-        m_pVideoManager = CVideoManagerBase::GetInstance();
-    if (m_pVideoManager)
-        m_pVideoManager->SetResolution(iDeviceIdx, iWidth, iHeight, false);
+    if (iDeviceIdx < 0 || iDeviceIdx >= SLOT_COUNT)
+        return;
+    QMutexLocker locker(&m_lockFrame);
+    m_wantedSizes[iDeviceIdx] = QSize(iWidth, iHeight);
 }
 
 bool CVideoThread::HasSameResolution(int iWidth, int iHeight, QList<tagResolution> &list)
@@ -216,8 +216,19 @@ void CVideoThread::run()
     Report([this, status] { emit sg_threadFinished(status); });
 }
 
+// Whether there was a new size to be set.
+bool CVideoThread::ApplyResolution(int slot)
+{
+    m_lockFrame.lock();
+    const QSize size = std::exchange(m_wantedSizes[slot], QSize());
+    m_lockFrame.unlock();
+    int width = size.width(), height = size.height();
+    return size.isValid() && m_pVideoManager->SetResolution(slot, width, height, false) == 0;
+}
+
 int CVideoThread::ShowCamera(int slot)
 {
+    ApplyResolution(slot);
     const int result = m_pVideoManager->OpenDevice(slot);
     if (result != 0) {
         ShowStatusPicture(result == CAMERA_NOT_FOUND ? "DEVICE_NOT_FOUND" : "DEVICE_OPEN_ERROR");
@@ -242,6 +253,8 @@ int CVideoThread::ShowFrames(int slot)
     silence.start();
 
     while (m_bRunning) {
+        if (ApplyResolution(slot))
+            silence.restart();
         m_pVideoManager->WaitForFrame(slot, last, kWaitForFrame);
         timeval taken = {0, 0};
         if (!m_pVideoManager->GetFrameTime(slot, taken)) {

@@ -60,6 +60,7 @@ public:
     // Reads the sizes that each slot offers, from what is known of the cameras already.
     bool GetResolutions();
     bool GetResolution(int iDeviceIdx, int iResIdx, int &iWidth, int &iHeight);
+    // From the next frame on: a running camera restarts, which only the frame thread waits for.
     void SetResolution(int iDeviceIdx, int iWidth, int iHeight);
     bool HasSameResolution(int iWidth, int iHeight, QList<tagResolution> &list);
     void InsertToResolutionList(tagResolution resolution, QList<tagResolution> &list,
@@ -80,6 +81,7 @@ protected:
 private:
     int ShowCamera(int slot); // how it ended
     int ShowFrames(int slot);
+    bool ApplyResolution(int slot);
     cv::Mat Decode(ImageBuffer &buffer);
     void Publish(cv::Mat frame);
     void ShowStatusPicture(const char *name);
@@ -94,7 +96,8 @@ private:
 
     std::atomic<int> m_iReduction{1}; // the screen gets every frame that many times smaller
 
-    QMutex m_lockFrame; // guards the three below
+    QMutex m_lockFrame; // guards the four below
+    QSize m_wantedSizes[5];
     cv::Mat m_frame;
     QImage m_picture;
     QSize m_frameSize; // of what the picture shows
