@@ -158,6 +158,7 @@ void CGraphicsModule::ShowDisplay(const QPixmap &pixmap)
 {
     ++m_iPictureNo;
     m_pixmap = pixmap;
+    m_shownPixmap = QPixmap();
     const QSize size = ThumbnailSize(pixmap.size(), kLargestThumbnail);
     if (!pixmap.isNull() && size != pixmap.size())
         m_pixmap = pixmap.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
@@ -269,7 +270,7 @@ void CGraphicsModule::paintEvent(QPaintEvent *)
 {
     const ListColors colors = ListColors::OfSkin();
     QPainter painter(this);
-    painter.setRenderHints(QPainter::Antialiasing | QPainter::SmoothPixmapTransform);
+    painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
     painter.setBrush(colors.tile);
     painter.drawRoundedRect(rect(), colors.tileRadius, colors.tileRadius);
@@ -277,8 +278,10 @@ void CGraphicsModule::paintEvent(QPaintEvent *)
     const QPixmap picture = m_bEmpty && m_pixmap.isNull() ? EmptyPicture(width()) : m_pixmap;
     QRect target(QPoint(0, 0), ThumbnailSize(picture.size(), PictureRect().size()));
     target.moveCenter(PictureRect().center());
-    if (!picture.isNull())
-        painter.drawPixmap(target, picture);
+    const QSize pixels = target.size() * devicePixelRatioF();
+    if (m_shownPixmap.size() != pixels && !picture.isNull())
+        m_shownPixmap = picture.scaled(pixels, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    painter.drawPixmap(target, m_shownPixmap);
 
     if (m_bTitleVisible) {
         painter.setPen(colors.text);

@@ -138,8 +138,9 @@ private:
     const EPicType m_picType;
     QString m_strFileName;
     QString m_strTitle;
-    QPixmap m_pixmap;     // a thumbnail at most
-    int m_iPictureNo = 0; // counts the pictures, so that one that was read too late is dropped
+    QPixmap m_pixmap;      // a thumbnail at most
+    QPixmap m_shownPixmap; // the same as large as the screen shows it
+    int m_iPictureNo = 0;  // counts the pictures, so that one that was read too late is dropped
     bool m_bEmpty = true;
     bool m_bChecked = false;
     bool m_bCheckable = false;
