@@ -90,25 +90,50 @@ bool LooksLikePage(const Contour &contour, cv::Size frame, float minAreaRatio)
     return cv::contourArea(hull) / area >= minFilling;
 }
 
-// The rim of a shadow that runs on over the desk hangs on to the page's outline and would widen its
-// box. What vanishes when the filled page is opened is such a spur.
-Contour WithoutSpurs(const Contour &contour, cv::Size frame)
+// Removes what is narrower than twice the radius. Large round elements are slow, distances aren't.
+cv::Mat OpenWidely(const cv::Mat &region, double radius)
 {
-    constexpr int maxSpurWidth = 9;
-    constexpr double minShrinkage = 0.015; // of the box; below that an outline is left as it is
+    cv::Mat distance;
+    cv::distanceTransform(region, distance, cv::DIST_L2, cv::DIST_MASK_3);
+    cv::distanceTransform(distance <= radius, distance, cv::DIST_L2, cv::DIST_MASK_3);
+    return distance <= radius;
+}
+
+Contour LargestContour(const cv::Mat &region)
+{
+    Contour largest;
+    for (Contour &contour : OuterContours(region))
+        if (largest.empty() || cv::contourArea(contour) > cv::contourArea(largest))
+            largest = std::move(contour);
+    return largest;
+}
+
+// Returns the outline without what is narrower than twice the radius, when that makes its box
+// smaller by more than the given share.
+Contour Trim(const Contour &contour, cv::Size frame, double radius, double minShrinkage)
+{
     const double boxArea = MinAreaRect(contour).size.area();
+    const double mostLeft = boxArea * (1 - minShrinkage);
+    if (cv::contourArea(contour) > mostLeft) // it fills its box: nothing sticks out
+        return contour;
     cv::Mat region = cv::Mat::zeros(frame, CV_8U);
     FillContour(region, contour, 255);
-    cv::morphologyEx(region, region, cv::MORPH_OPEN,
-                     cv::getStructuringElement(cv::MORPH_ELLIPSE, {maxSpurWidth, maxSpurWidth}));
-    for (const Contour &opened : OuterContours(region)) {
-        // An outline with a gap has no inside, and nothing much is left of it.
-        const double area = MinAreaRect(opened).size.area();
-        if (cv::contourArea(opened) > minFilling * area && area > boxArea / 2 &&
-            area < boxArea * (1 - minShrinkage))
-            return opened;
-    }
-    return contour;
+    Contour body = LargestContour(OpenWidely(region, radius));
+    // An outline with a gap has no inside, and nothing much is left of it.
+    if (body.empty() || cv::contourArea(body) < boxArea / 2 ||
+        MinAreaRect(body).size.area() > mostLeft)
+        return contour;
+    return body;
+}
+
+// A pen that touches the page, or the rim of a shadow that runs on over the desk, hangs on to its
+// outline and would widen its box. Thin things can be told from the page for certain; the wide
+// opening also takes the tips of acute corners, and must gain more than that.
+Contour WithoutProtrusions(const Contour &contour, cv::Size frame)
+{
+    const cv::Size2f box = MinAreaRect(contour).size;
+    return Trim(Trim(contour, frame, 4.5, 0.015), frame, std::min(box.width, box.height) * 0.15,
+                0.04);
 }
 
 Contours FindWholePages(const cv::Mat &edges, float minAreaRatio)
@@ -116,7 +141,7 @@ Contours FindWholePages(const cv::Mat &edges, float minAreaRatio)
     Contours pages;
     for (const Contour &contour : OuterContours(edges))
         if (LooksLikePage(contour, edges.size(), minAreaRatio))
-            pages.push_back(WithoutSpurs(contour, edges.size()));
+            pages.push_back(WithoutProtrusions(contour, edges.size()));
     return pages;
 }
 
