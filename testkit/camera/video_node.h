@@ -120,6 +120,8 @@ private:
     std::thread m_sensor;
 };
 
+v4l2_capability DescribeCamera(const std::string &name, const std::string &busInfo);
+
 // The node beside it that real cameras have for the metadata of their frames.
 class MetadataNode : public DeviceNode
 {

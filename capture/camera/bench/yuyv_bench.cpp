@@ -6,7 +6,8 @@
 #include <opencv2/imgproc.hpp>
 #include <vector>
 
-namespace {
+namespace
+{
 
 constexpr int kWidth = 1920;
 constexpr int kHeight = 1080;
