@@ -158,7 +158,7 @@ void DressDialog(ZBaseDialog *dialog, QLayout *content)
         return;
     dialog->UseDiyTitleBar(content);
     SetTitleBarIconByBrand(dialog, g_iDeviceBrand, g_bNoBrandInfo);
-    SetTitleBarStyle(dialog, g_iUiStyle);
+    SetTitleBarStyle(dialog, dialog->GetUiStyle());
 }
 
 QString SkinPicture(const QString &name)

@@ -22,6 +22,8 @@ public:
     // large as its content. Set the window title first: later changes don't reach the bar.
     void UseDiyTitleBar(QLayout *content);
 
+    int GetUiStyle() const { return m_iUiStyle; }
+
     // Null before UseDiyTitleBar.
     TitleBar *GetTitleBar();
     bool IsUseDiyTitleBar();

@@ -3,6 +3,8 @@
 #include <QJsonObject>
 #include <QWidget>
 
+class QComboBox;
+
 // A page of the preference dialog. It edits its own copy of one object and keeps every member of
 // it that it doesn't know.
 class ZBaseSettingWidget : public QWidget
@@ -19,5 +21,9 @@ public:
     virtual bool GetRules(QJsonObject &rules) = 0;
 
 protected:
+    // Stores the selected entry. A stored value that the box doesn't offer leaves the box empty,
+    // and stays as it was until the user selects something.
+    static void TakeIndex(QJsonObject &section, const char *key, const QComboBox *box);
+
     QJsonObject m_jsRules;
 };

@@ -2,6 +2,7 @@
 
 #include "capture/base/widgets/base_dialog.h"
 
+#include <QJsonArray>
 #include <QJsonObject>
 #include <QList>
 #include <QStringList>
@@ -30,6 +31,7 @@ public:
     void SetCurrentConfigGroup(int group, int index);
 
 protected:
+    bool event(QEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
 
 private slots:
@@ -38,7 +40,11 @@ private slots:
 
 private:
     void SetupUI();
+    QJsonArray MakeSettingButtons() const;
+    QWidget *MakePages();
+    void SetupActions();
     void CreateConnects();
+    void StoreCurrentPage();
 
     QJsonObject m_jsConfig;
     CButtonsBox *m_pDocBox = nullptr;

@@ -1,0 +1,13 @@
+#include "capture/ui/settings/base_setting_widget.h"
+
+#include <QComboBox>
+
+ZBaseSettingWidget::ZBaseSettingWidget(QWidget *parent) : QWidget(parent) {}
+
+ZBaseSettingWidget::~ZBaseSettingWidget() = default;
+
+void ZBaseSettingWidget::TakeIndex(QJsonObject &section, const char *key, const QComboBox *box)
+{
+    if (box->currentIndex() >= 0)
+        section[key] = box->currentIndex();
+}

@@ -1,0 +1,364 @@
+#include "capture/ui/settings/button_configuration_widget.h"
+
+#include "capture/base/app_log.h"
+#include "capture/base/gui_tool.h"
+#include "capture/base/settings.h"
+#include "capture/base/widgets/file_path_selector.h"
+#include "capture/base/ztool.h"
+
+#include <QCheckBox>
+#include <QComboBox>
+#include <QFileDialog>
+#include <QGridLayout>
+#include <QGroupBox>
+#include <QLabel>
+#include <QLineEdit>
+#include <QMessageBox>
+#include <QSlider>
+#include <QTextEdit>
+#include <QToolButton>
+
+namespace
+{
+
+constexpr int kLongestFileName = 260;
+constexpr int kSmallestIcon = 32;
+constexpr int kLargestIcon = 256;
+
+enum Device
+{
+    Document = 0,
+    Portrait = 1
+};
+enum CutType
+{
+    FullImage = 0,
+    AutoCut = 1,
+    CustomCut = 2,
+    BookFlatten = 3
+};
+enum FileType
+{
+    Jpg = 0,
+    Bmp = 1,
+    Tif = 2,
+    Pdf = 3
+};
+constexpr int kCustomName = 2;
+
+} // namespace
+
+CButtonConfigurationWidget::CButtonConfigurationWidget(QJsonObject rules, QWidget *parent)
+    : ZBaseSettingWidget(parent)
+{
+    SetupUI();
+    SetRules(rules);
+    CreateConnect();
+}
+
+CButtonConfigurationWidget::~CButtonConfigurationWidget() = default;
+
+void CButtonConfigurationWidget::SetupUI()
+{
+    m_pName = new QLineEdit(this);
+    m_pName->setMinimumWidth(256);
+    m_pName->setToolTip(tr("Set Button Name"));
+    m_pToolTip = new QTextEdit(this);
+    m_pToolTip->setMinimumWidth(256);
+    m_pToolTip->setFixedHeight(int(m_pName->height() * 1.8));
+    m_pToolTip->setToolTip(tr("Set Button Details"));
+    m_pIcon = new QToolButton(this);
+    m_pIcon->setIconSize(QSize(64, 64));
+    m_pIcon->setAutoRaise(true);
+    m_pIcon->setToolTip(tr("Click to Change Button Icon"));
+    m_pCutType = new QComboBox(this);
+    m_pCutType->setMinimumWidth(160);
+    m_pColorMode = new QComboBox(this);
+    m_pColorMode->addItems({tr("RGB"), tr("graystale"), tr("binary")});
+    m_pColorMode->setToolTip(tr("Choose Color Mode"));
+    m_pDocumentType = new QComboBox(this);
+    m_pDocumentType->addItems({tr("White Page"), tr("Color Page"), tr("Card / Certificate")});
+    m_pDocumentType->setToolTip(tr("Choose Document Type"));
+    m_pSavePath = new ZFilePathSelector(this);
+
+    auto *layout = new QGridLayout(this);
+    layout->setContentsMargins(12, 12, 12, 12);
+    layout->setSpacing(12);
+    layout->addWidget(new QLabel(tr("name"), this), 0, 0);
+    layout->addWidget(m_pName, 0, 1);
+    layout->addWidget(m_pIcon, 0, 2, 2, 1);
+    layout->addWidget(new QLabel(tr("details"), this), 1, 0, Qt::AlignTop);
+    layout->addWidget(m_pToolTip, 1, 1);
+    layout->addWidget(new QLabel(tr("cutpagetype"), this), 2, 0);
+    layout->addWidget(m_pCutType, 2, 1);
+    layout->addWidget(new QLabel(tr("colormode"), this), 3, 0);
+    layout->addWidget(m_pColorMode, 3, 1);
+    layout->addWidget(new QLabel(tr("Document Type"), this), 4, 0);
+    layout->addWidget(m_pDocumentType, 4, 1);
+    layout->addWidget(new QLabel(tr("filepath"), this), 5, 0);
+    layout->addWidget(m_pSavePath, 5, 1);
+    SetupNaming(layout, 6);
+    SetupSwitches();
+    layout->addWidget(m_pSwitches, 8, 0, 1, 3);
+    layout->addItem(new QSpacerItem(1, 1, QSizePolicy::Minimum, QSizePolicy::Expanding), 9, 0);
+}
+
+void CButtonConfigurationWidget::SetupNaming(QGridLayout *layout, int row)
+{
+    m_pPrefix = new QLineEdit(this);
+    m_pPrefix->setMaxLength(120);
+    m_pPrefix->setMaximumWidth(128);
+    m_pPrefix->setToolTip(tr("File name prefix"));
+    m_pFileNameRule = new QComboBox(this);
+    m_pFileNameRule->addItems({tr("creatingindex"), tr("timestamp"), tr("custom")});
+    m_pFileNameRule->setToolTip(tr("Choose File Namimg Rule"));
+    m_pFileType = new QComboBox(this);
+    m_pFileType->addItems({".jpg", ".bmp", ".tif", ".pdf", ".png"});
+    m_pFileType->setToolTip(tr("Choose File Type"));
+    m_pJpgQuality = new QSlider(Qt::Horizontal, this);
+    m_pJpgQuality->setRange(20, 100);
+    m_pJpgQuality->setToolTip(tr("set .jpg image quality"));
+    m_pJpgQualityValue = new QLabel(this);
+
+    auto *naming = new QHBoxLayout;
+    naming->addWidget(m_pPrefix);
+    naming->addWidget(m_pFileNameRule, 1);
+    layout->addWidget(new QLabel(tr("Naming Rules"), this), row, 0);
+    layout->addLayout(naming, row, 1);
+    layout->addWidget(m_pFileType, row, 2);
+    layout->addWidget(new QLabel(tr("jpg quality"), this), row + 1, 0);
+    layout->addWidget(m_pJpgQuality, row + 1, 1);
+    layout->addWidget(m_pJpgQualityValue, row + 1, 2, Qt::AlignLeft);
+}
+
+void CButtonConfigurationWidget::SetupSwitches()
+{
+    m_pSwitches = new QGroupBox(tr("Function Switch"), this);
+    const auto make = [this](const QString &text, const QString &tip) {
+        auto *box = new QCheckBox(text, m_pSwitches);
+        box->setToolTip(tip);
+        return box;
+    };
+    m_pRecognizeBarcode = make(tr("Recognize Barcode"), tr("Enable/Disable Recognize Barcode"));
+    m_pUseWaterMark = make(tr("Use Water Mark"), tr("Use Water Mark"));
+    m_pReduceShadow = make(tr("Reduce Shadow"), tr("Enable/Disable Reduce Shadow"));
+    m_pRemoveBlackEdge = make(tr("Remove Black Edge"), tr("Remove Black Edge"));
+    m_pRectCorrect = make(tr("Rectangular Correction"), tr("Rectangular Correction"));
+    m_pBookPaging = make(tr("Book Paging"), tr("Book Paging"));
+    m_pCardMerge = make(tr("Card Merge"), tr("Card Merge"));
+    m_pUseOcr = make(tr("Use OCR"), tr("Use OCR"));
+    m_pUseOcr->hide();
+
+    auto *layout = new QGridLayout(m_pSwitches);
+    layout->setSpacing(8);
+    layout->setContentsMargins(18, 6, 6, 0);
+    layout->addWidget(m_pRecognizeBarcode, 0, 0);
+    layout->addWidget(m_pUseWaterMark, 0, 1);
+    layout->addWidget(m_pReduceShadow, 0, 2);
+    layout->addWidget(m_pRemoveBlackEdge, 0, 3);
+    layout->addWidget(m_pRectCorrect, 1, 0);
+    if (g_bNoBookFlatten) {
+        m_pBookPaging->hide();
+        layout->addWidget(m_pCardMerge, 1, 1);
+    } else {
+        layout->addWidget(m_pBookPaging, 1, 1);
+        layout->addWidget(m_pCardMerge, 1, 2);
+    }
+}
+
+void CButtonConfigurationWidget::CreateConnect()
+{
+    const auto changed = QOverload<int>::of(&QComboBox::currentIndexChanged);
+    using Page = CButtonConfigurationWidget;
+    connect(m_pCutType, changed, this, &Page::on_cutTypeChanged);
+    connect(m_pFileNameRule, changed, this, &Page::on_fileNameTypeChanged);
+    connect(m_pFileType, changed, this, &Page::on_fileTypeChanged);
+    connect(m_pColorMode, changed, this, &Page::on_colorModeChanged);
+    connect(m_pJpgQuality, &QSlider::valueChanged, this, &Page::on_jpgQualityChanged);
+    connect(m_pCardMerge, &QCheckBox::clicked, this, &Page::onclick_functionSwitch);
+    connect(m_pUseOcr, &QCheckBox::clicked, this, &Page::onclick_functionSwitch);
+    connect(m_pIcon, &QToolButton::clicked, this, &Page::onclick_changeIcon);
+}
+
+void CButtonConfigurationWidget::SetRules(QJsonObject rules)
+{
+    if (rules.isEmpty())
+        return;
+    m_jsRules = rules;
+    m_iDeviceIdx = rules["DeviceIdx"].toInt();
+    m_strIcon = rules["icon"].toString();
+
+    m_pName->setText(rules["name"].toString());
+    m_pToolTip->setPlainText(rules["tooltip"].toString());
+    m_pIcon->setIcon(QIcon(m_strIcon));
+    m_pColorMode->setCurrentIndex(rules["SetColorMode"].toInt());
+    m_pDocumentType->setCurrentIndex(rules["DocumentType"].toInt());
+    m_pRecognizeBarcode->setChecked(rules["RecognizeBarcode"].toBool());
+    m_pReduceShadow->setChecked(rules["ReduceShadow"].toBool());
+    m_pUseOcr->setChecked(rules["UseOCR"].toBool());
+    m_pRemoveBlackEdge->setChecked(rules["RemoveBlackEdge"].toBool());
+    m_pRectCorrect->setChecked(rules["RectCorrect"].toBool());
+    m_pCardMerge->setChecked(rules["CardMerge"].toBool());
+    m_pBookPaging->setChecked(rules["BookPaging"].toBool());
+    m_pUseWaterMark->setChecked(rules["UseWaterMark"].toBool());
+    m_pSavePath->setText(rules["SavePath"].toString());
+    m_pSavePath->setToolTip(m_pSavePath->text());
+    m_pFileType->setCurrentIndex(rules["FileType"].toInt());
+    m_pJpgQuality->setValue(rules["JpgQuality"].toInt(90));
+    m_pFileNameRule->setCurrentIndex(rules["FileNameRule"].toInt());
+    m_pPrefix->setText(rules["FileNamePrefix"].toString());
+
+    FillCutTypes(rules["SetCutPageType"].toInt());
+    m_pSwitches->setEnabled(m_iDeviceIdx == Document);
+    m_pDocumentType->setEnabled(m_iDeviceIdx == Document);
+    on_fileNameTypeChanged(m_pFileNameRule->currentIndex());
+    on_cutTypeChanged(m_pCutType->currentIndex());
+    EnableForFileType(m_pFileType->currentIndex());
+    on_jpgQualityChanged(m_pJpgQuality->value());
+}
+
+void CButtonConfigurationWidget::FillCutTypes(int cutType)
+{
+    m_pCutType->clear();
+    if (m_iDeviceIdx == Document || m_iDeviceIdx == Portrait) {
+        m_pCutType->addItem(tr("FullImage"), FullImage);
+        if (m_iDeviceIdx == Document)
+            m_pCutType->addItem(tr("AutoCut"), AutoCut);
+        m_pCutType->addItem(tr("CustomCut"), CustomCut);
+        if (m_iDeviceIdx == Document && !g_bNoBookFlatten)
+            m_pCutType->addItem(tr("BookFlatten"), BookFlatten);
+    } else {
+        v4Log("error: an unknow device index.", "SetRules", __LINE__);
+    }
+    int index = 0;
+    ZQTGuiTool::SetComboBoxIndexByData(m_pCutType, cutType, index);
+}
+
+bool CButtonConfigurationWidget::GetRules(QJsonObject &rules)
+{
+    TakePrefix();
+    m_jsRules["DeviceIdx"] = m_iDeviceIdx;
+    m_jsRules["name"] = m_pName->text();
+    m_jsRules["tooltip"] = m_pToolTip->toPlainText();
+    m_jsRules["icon"] = m_strIcon;
+    m_jsRules["SetCutPageType"] = m_pCutType->currentData().toInt();
+    TakeIndex(m_jsRules, "SetColorMode", m_pColorMode);
+    TakeIndex(m_jsRules, "DocumentType", m_pDocumentType);
+    TakeIndex(m_jsRules, "FileType", m_pFileType);
+    TakeIndex(m_jsRules, "FileNameRule", m_pFileNameRule);
+    m_jsRules["RecognizeBarcode"] = m_pRecognizeBarcode->isChecked();
+    m_jsRules["ReduceShadow"] = m_pReduceShadow->isChecked();
+    m_jsRules["UseOCR"] = m_pUseOcr->isChecked();
+    m_jsRules["BookPaging"] = m_pBookPaging->isChecked();
+    m_jsRules["UseWaterMark"] = m_pUseWaterMark->isChecked();
+    m_jsRules["RemoveBlackEdge"] = m_pRemoveBlackEdge->isChecked();
+    m_jsRules["RectCorrect"] = m_pRectCorrect->isChecked();
+    m_jsRules["CardMerge"] = m_pCardMerge->isChecked();
+    m_jsRules["SavePath"] = m_pSavePath->text();
+    m_jsRules["JpgQuality"] = m_pJpgQuality->value();
+    rules = m_jsRules;
+    return true;
+}
+
+// Everything else that was edited is kept when the prefix can't be.
+void CButtonConfigurationWidget::TakePrefix()
+{
+    const QString prefix = m_pPrefix->text();
+    const bool isUsed = m_pFileNameRule->currentIndex() != kCustomName && !prefix.isEmpty();
+    if (!isUsed || IsLegalFileName(prefix)) {
+        m_jsRules["FileNamePrefix"] = prefix;
+        return;
+    }
+    m_pPrefix->setText(m_jsRules["FileNamePrefix"].toString());
+    QMessageBox::warning(nullptr, tr("warning"),
+                         tr("the file prefix string contains illegal char such '\\/:*?\"<>|%'.\n"
+                            "please try again."),
+                         QMessageBox::Ok);
+}
+
+bool CButtonConfigurationWidget::IsLegalFileName(QString name)
+{
+    return ZTool::IsLegalFileName(name, kLongestFileName);
+}
+
+void CButtonConfigurationWidget::on_cutTypeChanged(int idx)
+{
+    const int cutType = m_pCutType->itemData(idx).toInt();
+    m_pBookPaging->setEnabled(cutType == BookFlatten);
+    m_pRemoveBlackEdge->setEnabled(cutType == AutoCut);
+    m_pRectCorrect->setEnabled(cutType == AutoCut);
+}
+
+void CButtonConfigurationWidget::on_fileNameTypeChanged(int idx)
+{
+    m_pPrefix->setEnabled(idx != kCustomName);
+}
+
+void CButtonConfigurationWidget::on_fileTypeChanged(int idx)
+{
+    if (g_iOcrEngine == 1 && idx > Bmp)
+        m_pUseOcr->setChecked(false);
+    EnableForFileType(idx);
+}
+
+void CButtonConfigurationWidget::EnableForFileType(int idx)
+{
+    m_pJpgQuality->setEnabled(idx == Jpg);
+    m_pJpgQualityValue->setEnabled(idx == Jpg);
+    m_pCardMerge->setEnabled(idx != Tif && idx != Pdf);
+    if (g_iOcrEngine == 1)
+        m_pUseOcr->setEnabled(idx == Jpg || idx == Bmp);
+}
+
+void CButtonConfigurationWidget::on_colorModeChanged(int) {}
+
+void CButtonConfigurationWidget::on_jpgQualityChanged(int iJpgValue)
+{
+    m_pJpgQualityValue->setText(QString(" %1").arg(iJpgValue));
+}
+
+// A card is merged or read, not both.
+void CButtonConfigurationWidget::onclick_functionSwitch()
+{
+    if (sender() == m_pCardMerge && m_pCardMerge->isChecked())
+        m_pUseOcr->setChecked(false);
+    else if (sender() == m_pUseOcr && m_pUseOcr->isChecked())
+        m_pCardMerge->setChecked(false);
+}
+
+void CButtonConfigurationWidget::onclick_changeIcon()
+{
+    QString folder = ".";
+    const QString stored = m_jsRules["icon"].toString();
+    if (!stored.isEmpty() && !stored.startsWith(':') && QFileInfo(stored).dir().exists())
+        folder = QFileInfo(stored).path();
+
+    for (;;) {
+        const QString path = QFileDialog::getOpenFileName(nullptr, tr("change icon"), folder,
+                                                          tr("Images (*.png *.bmp *.jpg)"));
+        if (path.isEmpty())
+            return;
+        folder = QFileInfo(path).path();
+        if (IsUsableIcon(path)) {
+            m_strIcon = path;
+            m_pIcon->setIcon(QIcon(path));
+            return;
+        }
+    }
+}
+
+// Tells the user what is wrong with a picture that isn't.
+bool CButtonConfigurationWidget::IsUsableIcon(const QString &path)
+{
+    const QSize size = QImage(path).size();
+    QString problem;
+    if (size.isEmpty())
+        problem = tr("This image is invalid\nplease retry");
+    else if (size.width() != size.height())
+        problem = tr("Inconsistent length and width\nplease retry");
+    else if (size.width() < kSmallestIcon || size.width() > kLargestIcon)
+        problem = tr("Icon size is not right (less than 256, and greater than 32)\nplease retry");
+    if (!problem.isEmpty())
+        QMessageBox::information(nullptr, QString(), problem);
+    return problem.isEmpty();
+}
