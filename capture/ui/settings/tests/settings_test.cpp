@@ -291,7 +291,9 @@ QStringList Differences(const QJsonValue &before, const QJsonValue &after, const
                                  path + '/' + QString::number(i));
     } else if (before.isObject() && after.isObject()) {
         const QJsonObject one = before.toObject(), other = after.toObject();
-        for (const QString &key : (one.keys() + other.keys()).toSet())
+        QStringList keys = one.keys() + other.keys();
+        keys.removeDuplicates();
+        for (const QString &key : keys)
             found += Differences(one.value(key), other.value(key), path + '/' + key);
     } else {
         found += path;
