@@ -70,7 +70,7 @@ CButtonsBox::CButtonsBox(QWidget *parent, QJsonArray jsButtons, int iDisplayedRo
     layout->setMargin(0);
     m_pButtonLayout->setMargin(0);
     layout->addLayout(m_pButtonLayout, 1, 1, Qt::AlignCenter);
-    layout->addItem(new QSpacerItem(0, 0, QSizePolicy::Expanding, QSizePolicy::Minimum), 1, 2,
+    layout->addItem(new QSpacerItem(0, 0, QSizePolicy::Expanding, QSizePolicy::Minimum), 1, 2, 1, 1,
                     Qt::AlignCenter);
     SetButtonSpacing(5);
     RefreshButtonsData(jsButtons);
