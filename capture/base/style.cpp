@@ -94,7 +94,9 @@ void SetQss(QApplication &application)
     // The sheets are made for a light base; a dark desktop would shine through where they leave the
     // background alone.
     application.setStyle("Fusion");
-    application.setPalette(application.style()->standardPalette());
+    QPalette palette = application.style()->standardPalette();
+    palette.setColor(QPalette::Highlight, QColor(42, 108, 250));
+    application.setPalette(palette);
     application.setStyleSheet(SkinSheet(g_iUiStyle));
 
     const int id = QFontDatabase::addApplicationFont(":/font/wqy-microhei.ttc");

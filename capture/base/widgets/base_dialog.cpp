@@ -20,7 +20,6 @@ void ZBaseDialog::UseDiyTitleBar(QLayout *content)
     auto *layout = new QVBoxLayout(this);
     layout->setSizeConstraint(QLayout::SetFixedSize);
     layout->setContentsMargins(0, 0, 0, 0);
-    layout->setSpacing(0);
     layout->addWidget(m_pTitleBar);
     layout->addLayout(content);
 }
