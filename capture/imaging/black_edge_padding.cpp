@@ -89,17 +89,25 @@ BorderMap MapBorder(cv::Mat &picture, float ratio, int size, EPageType pageType)
     const int beyond = pageType == ePageCard ? CardCornerRadius(picture.size()) : 0;
     const int depth = std::max(size, beyond) + 1;
     const BorderStrips strips(picture.size(), margins.side + depth, margins.top + depth);
+    const int reach = depth + 2 * size; // of the closing, beyond the strips
+    const BorderStrips seen(picture.size(), margins.side + reach, margins.top + reach);
 
     BorderMap map;
-    map.value = BrightestChannel(picture);
+    map.value.create(picture.size(), CV_8U);
+    map.paper = cv::Mat::zeros(picture.size(), CV_8U);
     cv::Mat background;
-    cv::resize(SmallBackground(picture, ratio), background, picture.size(), 0, 0, cv::INTER_LINEAR);
-    map.paper = map.value > background;
+    cv::resize(SmallBackground(picture, ratio), background, picture.size());
+    for (const cv::Rect &strip : seen.Rects()) {
+        BrightestChannel(picture(strip)).copyTo(map.value(strip));
+        cv::compare(map.value(strip), background(strip), map.paper(strip), cv::CMP_GT);
+    }
     if (picture.channels() > 1)
         AddColouredPaper(map.paper, picture, map.value, margins, strips);
     strips.Morph(map.paper, cv::MORPH_CLOSE, size, 0);
 
-    map.black = CreateBlackEdgeMaskImage(picture, ratio, pageType) & ~map.paper;
+    map.black = CreateBlackEdgeMaskImage(picture, ratio, pageType);
+    for (const cv::Rect &strip : strips.Rects())
+        map.black(strip).setTo(0, map.paper(strip));
     ShowStep("paper", map.paper);
     ShowStep("black edges", map.black);
     if (pageType != ePageCard) {

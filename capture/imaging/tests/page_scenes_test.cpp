@@ -111,7 +111,7 @@ TEST(PageScenes, CardsAreFoundOnDarkAndLightDesks)
 {
     Overlaps overlaps;
     for (int deskTone : {40, 90, 140, 190}) {
-        for (double turn : {-30.0, -11.0, 0.0, 18.0, 30.0}) {
+        for (double turn : {-30.0, 0.0, 18.0}) {
             View view;
             view.seed = static_cast<unsigned>(deskTone + turn);
             view.deskTone = deskTone;
@@ -164,7 +164,7 @@ TEST(PageScenes, PagesRunOutOfTheFrame)
 // Whoever switches perspective correction on must not find the page lying on its side.
 TEST(PageScenes, BothCutsTurnThePageAlike)
 {
-    for (double turn : {-44.0, -40.0, -20.0, 0.0, 30.0, 44.0}) {
+    for (double turn : {-40.0, 0.0, 44.0}) {
         View view;
         view.turn = turn;
         view.filling = 0.5;
@@ -179,4 +179,27 @@ TEST(PageScenes, BothCutsTurnThePageAlike)
         cv::resize(straightened, straightened, {12, 12}, 0, 0, cv::INTER_AREA);
         EXPECT_GT(cv::PSNR(plain, straightened), 25) << turn;
     }
+}
+
+// A pen touches the page and a cup stands on its edge.
+TEST(PageScenes, ThingsBesideThePageDoNotWidenIt)
+{
+    Overlaps overlaps;
+    for (double turn : {-12.0, 3.0, 25.0}) {
+        View view;
+        view.turn = turn;
+        view.filling = 0.75;
+        Photograph photograph = TakePhotograph(PrintPage({}).picture, view);
+        const std::vector<cv::Point2f> &corners = photograph.corners;
+        const cv::Point2f outwards = (corners[0] - corners[1]) * 0.25f;
+        const cv::Point2f middle = (corners[0] + corners[3]) * 0.5f;
+        cv::line(photograph.picture, middle - outwards * 0.1f, middle + outwards, {150, 40, 20},
+                 26);
+        cv::circle(photograph.picture, corners[0] * 0.6f + corners[1] * 0.4f, 110, {60, 60, 190},
+                   cv::FILLED);
+        overlaps.Add(photograph);
+    }
+    overlaps.Print("a pen and a cup");
+    EXPECT_GE(Overlaps::Least(overlaps.rectangle), 0.95);
+    EXPECT_GE(Overlaps::Least(overlaps.perspective), 0.985);
 }

@@ -89,7 +89,6 @@ TEST(BlankPage, StaysWhite)
             const cv::Mat page = CutPage(TakePhotograph(PrintPage(order).picture, view).picture, 8);
             EXPECT_EQ(CImageProcess().IsEmptyPage(page, 20, 3), isEmpty) << lines << " " << seed;
             const double black = BlackShare(MakeBlackAndWhite(page));
-            printf("%d lines: %.3f %% black\n", lines, black * 100);
             EXPECT_TRUE(isEmpty ? black < 0.001 : black > 0.01) << black;
         }
     }
