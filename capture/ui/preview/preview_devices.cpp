@@ -59,6 +59,7 @@ void CVideoFrame::RefreshDeviceList(int *pStatuses)
             m_pComboBoxDevice->addItem(names[slot], slot);
     if (m_pComboBoxDevice->count() == 0)
         m_pComboBoxDevice->addItem(m_pComboBoxDevice->toolTip(), -1);
+    FitSelector(m_pComboBoxDevice);
 }
 
 // The size comes before the start: a camera that is already running would have to restart.
@@ -138,6 +139,7 @@ void CVideoFrame::on_deviceOpened(int iDeviceIdx, int iDeviceType)
         if (iDeviceType == 10 && !m_pCheckBoxAutoFocus->isChecked())
             m_pCheckBoxAutoFocus->click();
     }
+    LayoutToolBar();
     qDebug("device opened, index:%d, device type:%d", iDeviceIdx, iDeviceType);
     emit sg_deviceOpened(iDeviceIdx, iDeviceType);
 }
@@ -191,6 +193,7 @@ void CVideoFrame::RefreshResolutionList(int iDeviceIdx)
             row = std::max(m_pComboBoxResolution->findText(SizeText(640, 480)), 0);
         }
     }
+    FitSelector(m_pComboBoxResolution);
     SelectAgain(m_pComboBoxResolution, row);
 }
 

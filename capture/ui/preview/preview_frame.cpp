@@ -128,9 +128,20 @@ QComboBox *CVideoFrame::CreateSelector(const QString &tip)
 {
     auto *selector = new QComboBox(m_pToolBar);
     selector->setToolTip(tip);
-    selector->setFixedWidth(95);
     selector->addItem(tip, -1);
+    FitSelector(selector);
     return selector;
+}
+
+// Style sheets make the texts' room smaller than the selector itself reckons.
+void CVideoFrame::FitSelector(QComboBox *selector)
+{
+    constexpr int kFrameAndArrow = 34;
+    int width = 95;
+    for (int i = 0; i < selector->count(); ++i)
+        width = std::max(width, selector->fontMetrics().horizontalAdvance(selector->itemText(i)) +
+                                    kFrameAndArrow);
+    selector->setFixedWidth(width);
 }
 
 void CVideoFrame::CreateConnects()
@@ -182,10 +193,22 @@ void CVideoFrame::CreateConnects()
 void CVideoFrame::resizeEvent(QResizeEvent *event)
 {
     Resize();
-    const int room = std::max(width() + 100, 900);
-    m_pToolBar->setMinimumWidth(int(0.6 * room));
-    m_pToolBar->setMaximumWidth(int(0.7 * room));
-    m_pZoomSlider->setMinimumWidth(int((g_iUiLayout == 2 ? 0.125 : 0.15) * room));
-    m_pZoomSlider->setMaximumWidth(int(0.25 * room));
+    LayoutToolBar();
     QFrame::resizeEvent(event);
+}
+
+// The tool bar takes its share of the frame, and more when its texts need it; in a narrow frame the
+// slider gives way.
+void CVideoFrame::LayoutToolBar()
+{
+    constexpr int kShortestSlider = 50;
+    const int room = std::max(width() + 100, 900);
+    const int slider = int((g_iUiLayout == 2 ? 0.125 : 0.15) * room);
+    m_pZoomSlider->setMinimumWidth(slider);
+    m_pZoomSlider->setMaximumWidth(int(0.25 * room));
+    const int needed = m_pToolBar->layout()->minimumSize().width();
+    if (needed > width())
+        m_pZoomSlider->setMinimumWidth(std::max(slider - (needed - width()), kShortestSlider));
+    m_pToolBar->setMinimumWidth(int(0.6 * room));
+    m_pToolBar->setMaximumWidth(std::max(int(0.7 * room), needed));
 }

@@ -144,8 +144,10 @@ private:
 
     void CreateConnects();
     void CreateToolBar();
+    void LayoutToolBar();
     QToolButton *CreateToolButton(const char *name, const QString &tip);
     QComboBox *CreateSelector(const QString &tip);
+    static void FitSelector(QComboBox *selector); // to its entries
     void OnDeviceRowChanged(int row);
     void RefreshOverlays();
     void ShowAutoCut(bool show);

@@ -128,6 +128,7 @@ void CVideoFrame::RefreshCutType(int iDeviceIdx)
         if (isDocumentCamera && !g_bNoBookFlatten)
             m_pComboBoxCutType->addItem(tr("BookFlatten"), CUT_BOOK);
     }
+    FitSelector(m_pComboBoxCutType);
     SetCutPageTypeAndUI(isDocumentCamera ? CUT_AUTO : CUT_FULL_IMAGE);
 }
 
