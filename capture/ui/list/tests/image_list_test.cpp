@@ -139,6 +139,11 @@ struct Move
     const char *order;
 };
 
+void PrintTo(const Move &move, std::ostream *out)
+{
+    *out << "page " << move.page << (move.pos ? " after " : " before ") << move.target;
+}
+
 class PageMoves : public ImageList, public testing::WithParamInterface<Move>
 {
 };

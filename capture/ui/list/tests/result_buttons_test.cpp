@@ -37,6 +37,11 @@ struct Append
     std::vector<int> left; // by id: 1, 2, ... for those before, 11, 12, ... for the added ones
 };
 
+void PrintTo(const Append &append, std::ostream *out)
+{
+    *out << append.added.size() << " to " << append.before.size();
+}
+
 class ResultButtons : public testing::TestWithParam<Append>
 {
 };

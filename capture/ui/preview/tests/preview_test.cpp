@@ -64,18 +64,28 @@ protected:
     std::unique_ptr<CVideoFrame> frame; // goes before the desk
 };
 
-class PreviewOutline : public Preview, public testing::WithParamInterface<cv::RotatedRect>
+struct Page
+{
+    cv::RotatedRect place;
+};
+
+void PrintTo(const Page &page, std::ostream *out)
+{
+    *out << page.place.size << " turned by " << page.place.angle;
+}
+
+class PreviewOutline : public Preview, public testing::WithParamInterface<Page>
 {
 };
 
 TEST_P(PreviewOutline, LiesOnThePagesEdges)
 {
-    desk.PlugIn(Small()).Show(PictureOf(GetParam()));
+    desk.PlugIn(Small()).Show(PictureOf(GetParam().place));
     Open();
     ASSERT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, 10000));
     const QPolygonF outline = Outlines()[0];
     cv::Point2f corners[4];
-    GetParam().points(corners);
+    GetParam().place.points(corners);
     for (const cv::Point2f &corner : corners) {
         double nearest = 1e9;
         for (const QPointF &point : outline)
@@ -85,10 +95,10 @@ TEST_P(PreviewOutline, LiesOnThePagesEdges)
 }
 
 INSTANTIATE_TEST_SUITE_P(, PreviewOutline,
-                         testing::Values(cv::RotatedRect({640, 480}, {500, 700}, 0),
-                                         cv::RotatedRect({640, 480}, {800, 560}, 0),
-                                         cv::RotatedRect({600, 500}, {500, 700}, 8),
-                                         cv::RotatedRect({640, 480}, {750, 530}, -12)));
+                         testing::Values(Page{{{640, 480}, {500, 700}, 0}},
+                                         Page{{{640, 480}, {800, 560}, 0}},
+                                         Page{{{600, 500}, {500, 700}, 8}},
+                                         Page{{{640, 480}, {750, 530}, -12}}));
 
 TEST_F(Preview, ComesBackWithItsOutlineWhenTheCameraDoes)
 {
