@@ -65,7 +65,8 @@ void ZFunctionsContainer::on_cutTypeChanged(int iCutType)
 
 void ZFunctionsContainer::showEvent(QShowEvent *event)
 {
+    // A third of the panel for each; a longer text takes the room of the hidden switch.
     for (QCheckBox *box : {m_pCheckUseOCR, m_pCheckRemoveBlackEdge, m_pCheckReduceShadow})
-        box->setFixedWidth(width() / 3);
+        box->setFixedWidth(qMax(width() / 3, box->sizeHint().width()));
     QWidget::showEvent(event);
 }

@@ -26,6 +26,7 @@ namespace
 constexpr int kTileMargin = 8;
 constexpr int kListWidth = 210;
 constexpr int kMinimumListWidth = 200;
+constexpr int kFloatButtonWidth = 26; // it lies beside the list selector
 
 // The three skins' colours, by g_iUiStyle.
 struct SkinColors
@@ -173,7 +174,11 @@ QWidget *VidorraQTMainWindow::SetupListPanel()
     auto *layout = new QVBoxLayout(panel);
     layout->setSpacing(0);
     layout->setContentsMargins(3, 0, 3, g_iUiLayout == 1 ? 0 : 3);
-    layout->addWidget(m_pListSelector);
+    auto *selectorRow = new QHBoxLayout;
+    selectorRow->setSpacing(0);
+    selectorRow->addWidget(m_pListSelector);
+    selectorRow->addSpacing(kFloatButtonWidth);
+    layout->addLayout(selectorRow);
     layout->addWidget(m_pSingleList);
     layout->addWidget(m_pMultiPagePanel);
     m_pListSelector->ClickButtonByIndex(0);
