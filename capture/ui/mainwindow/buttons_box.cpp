@@ -6,6 +6,7 @@
 #include <QGridLayout>
 #include <QIcon>
 #include <QKeySequence>
+#include <QShortcutEvent>
 
 namespace
 {
@@ -61,6 +62,16 @@ bool CPushButtonEx::GetData(QJsonObject &jsData) const
 void CPushButtonEx::onclicked()
 {
     emit sg_clicked(m_jsData, m_iButtonIdx);
+}
+
+// A short-cut counts at once. The toolkit would let the button sink in for a moment first, and a
+// capture asked meanwhile would still follow the old rule.
+bool CPushButtonEx::event(QEvent *event)
+{
+    if (event->type() != QEvent::Shortcut || static_cast<QShortcutEvent *>(event)->isAmbiguous())
+        return QToolButton::event(event);
+    click();
+    return true;
 }
 
 CButtonsBox::CButtonsBox(QWidget *parent, QJsonArray jsButtons, int iDisplayedRows)

@@ -27,6 +27,9 @@ public slots:
 signals:
     void sg_clicked(QJsonObject jsData, int iButtonIdx);
 
+protected:
+    bool event(QEvent *event) override;
+
 private:
     void SetupUI();
 

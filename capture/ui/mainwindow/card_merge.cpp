@@ -44,7 +44,10 @@ void VidorraQTMainWindow::OnCardMergeMode(CGraphicsModule *pModule, bool bIsMult
     if (m_cardPair.iCardRun != iCardRun || !m_cardPair.side[0].pModule) {
         m_cardPair = {iCardRun, {{pModule, bIsMultiPage}, {}}};
         // The operator may remove it and begin anew.
-        connect(pModule, &QObject::destroyed, this, [this] { ShowCardTip(); });
+        connect(pModule, &QObject::destroyed, this, [this] {
+            if (m_cardPair.iCardRun != 0 && !m_cardPair.side[0].pModule)
+                ShowCardTip();
+        });
     } else {
         m_cardPair.side[1] = {pModule, bIsMultiPage};
         m_waitingCardPairs.append(m_cardPair);

@@ -277,7 +277,7 @@ QMenu *VidorraQTMainWindow::SetupCaptureMenu()
 {
     m_pCaptureMenu = new QMenu(m_pBtnCaptureImage);
     m_pCaptureMenu->setObjectName("CaptureModeMenu");
-    m_pCaptureMenu->setFixedWidth(120);
+    m_pCaptureMenu->setMinimumWidth(120);
     const std::pair<QString, const char *> modes[] = {
         {tr("Single Shot"), "SingleShot"},
         {tr("Intelligent Continuous Shot"), "continuous"},
@@ -310,7 +310,7 @@ QLayout *VidorraQTMainWindow::SetupBottomBar()
     layout->addWidget(m_pDocButtons);
     layout->addWidget(m_pPorButtons);
     layout->addItem(Stretch(Qt::Horizontal));
-    m_pBtnCaptureImage->setFixedSize(70, 70);
+    m_pBtnCaptureImage->setFixedSize(95, 70);
     layout->addWidget(m_pBtnCaptureImage);
     m_pBtnSetting->setFixedSize(55, 70);
     layout->addWidget(m_pBtnSetting);
@@ -333,7 +333,7 @@ QLayout *VidorraQTMainWindow::SetupRightColumn()
     layout->setSpacing(0);
     layout->setMargin(0);
     layout->addLayout(buttons);
-    m_pBtnCaptureImage->setFixedSize(75, 75);
+    m_pBtnCaptureImage->setFixedSize(95, 75); // as wide as the column
     layout->addWidget(m_pBtnCaptureImage, 0, Qt::AlignHCenter);
     return layout;
 }

@@ -1,5 +1,6 @@
 #include "capture/ui/mainwindow/buttons_box.h"
 
+#include <QShortcutEvent>
 #include <QSignalSpy>
 #include <gtest/gtest.h>
 
@@ -58,4 +59,17 @@ TEST(ButtonsBox, ShortCutsSelectTheButtonsOfTheNewestRules)
         if (!button->isHidden())
             keys.append(button->shortcut().toString());
     EXPECT_EQ(keys, QStringList({"Ctrl+1", "Ctrl+2", "Ctrl+3"}));
+}
+
+// A capture may follow the short-cut at once, and has to follow the new rule.
+TEST(ButtonsBox, ShortCutSelectsWithoutDelay)
+{
+    CButtonsBox box(nullptr, Rules({"White", "Book"}), 8);
+    box.SetShortCut();
+    QSignalSpy clicked(&box, &CButtonsBox::sg_clicked);
+    QToolButton *book = box.findChildren<QToolButton *>().last();
+    QShortcutEvent shortCut(book->shortcut(), 1);
+    QCoreApplication::sendEvent(book, &shortCut);
+    EXPECT_EQ(clicked.size(), 1);
+    EXPECT_EQ(box.GetCurrentCheckedButton(-1), 1);
 }
