@@ -8,10 +8,12 @@ namespace
 // What the eight neighbours of a pixel say: bit 0 is the one above, then clockwise.
 unsigned NeighboursOf(const unsigned char *pixel, ptrdiff_t step)
 {
-    const ptrdiff_t around[8] = {-step, 1 - step, 1, 1 + step, step, step - 1, -1, -1 - step};
+    const unsigned char *above = pixel - step, *below = pixel + step;
+    const bool around[8] = {above[0] != 0, above[1] != 0,  pixel[1] != 0,  below[1] != 0,
+                            below[0] != 0, below[-1] != 0, pixel[-1] != 0, above[-1] != 0};
     unsigned bits = 0;
     for (int i = 0; i < 8; ++i)
-        bits |= (pixel[around[i]] ? 1u : 0u) << i;
+        bits |= static_cast<unsigned>(around[i]) << i;
     return bits;
 }
 
