@@ -2,6 +2,7 @@
 
 #include "capture/imaging/geometry.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/soft_shadows.h"
 #include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -65,6 +66,17 @@ cv::Mat MeasureGrid(const cv::Mat &value, const cv::Mat &paper, int gridWidth, i
         }
     }
     return grid;
+}
+
+// A shadow on paper is gray; what has a colour is a picture.
+cv::Mat FindPaleCells(const cv::Mat &picture, cv::Size gridSize)
+{
+    constexpr double maxSaturation = 0.2;
+    cv::Mat cells, range, limit;
+    cv::resize(Shrink(picture, 0.2), cells, gridSize, 0, 0, cv::INTER_AREA);
+    cv::subtract(BrightestChannel(cells), DarkestChannel(cells), range);
+    BrightestChannel(cells).convertTo(limit, CV_8U, maxSaturation);
+    return range <= limit;
 }
 
 // One row or column of the grid, turned upright.
@@ -141,6 +153,7 @@ cv::Mat MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMea
     cv::Mat grid = MeasureGrid(value, paper, cells, darkestPaper);
     ShowStep("paper", paper);
     ShowStep("measured light", grid);
+    cv::Mat measured = grid.clone();
     for (int x = 0; x < grid.cols; x++) {
         cv::Mat column = grid.col(x);
         DropDarkCells(column);
@@ -148,6 +161,8 @@ cv::Mat MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMea
     }
     if (isDocument) {
         FillGaps(grid);
+        measured.setTo(unknown, ~FindPaleCells(picture, grid.size()));
+        FollowSoftShadows(measured, grid);
     } else {
         cv::Mat turned = grid.t();
         for (int y = 0; y < turned.cols; y++) {

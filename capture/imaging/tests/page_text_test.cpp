@@ -94,3 +94,31 @@ TEST(BlankPage, StaysWhite)
     }
     EXPECT_EQ(BlackShare(MakeBlackAndWhite(cv::Mat(500, 400, CV_8UC3, cv::Scalar::all(255)))), 0);
 }
+
+// The rim of a shadow runs across the paper and a gray picture: the one becomes white, the other
+// stays gray.
+TEST(ShadowRemoval, LeavesNoGhostAndNoPictureBlank)
+{
+    PrintOrder order;
+    order.maxLines = 0;
+    cv::Mat sheet = PrintPage(order).picture;
+    const cv::Rect picture(500, 900, 700, 500);
+    sheet(picture).setTo(cv::Scalar::all(150));
+    View view;
+    view.shadow = 0.45;
+    view.filling = 0.95;
+    cv::Mat page = CutPage(TakePhotograph(sheet, view).picture, 10), result;
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
+    cv::cvtColor(result, result, cv::COLOR_BGR2GRAY);
+    cv::resize(result, result, sheet.size(), 0, 0, cv::INTER_AREA);
+
+    double darkest = 0, brightest = 0;
+    const cv::Rect inner(picture.x + 40, picture.y + 40, picture.width - 80, picture.height - 80);
+    cv::minMaxLoc(result(inner), nullptr, &brightest);
+    EXPECT_LT(brightest, 230);
+    result(cv::Rect(picture.x - 40, picture.y - 40, picture.width + 80, picture.height + 80))
+        .setTo(255);
+    cv::blur(result, result, {9, 9});
+    cv::minMaxLoc(result(cv::Rect(20, 20, 1600, 2290)), &darkest);
+    EXPECT_GT(darkest, 245);
+}
