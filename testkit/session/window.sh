@@ -66,9 +66,11 @@ start_application() {
 answer_first_question() {
     wait_for 10 xdotool search --onlyvisible --name Language
     press Return
-    wait_for 10 grep -q 'device opened' "$SESSION/application.log"
-    sleep 1 # until the first pictures are shown
+    wait_for 20 shows_live_picture
 }
+
+# A photograph has far more colours than all buttons together.
+shows_live_picture() { (($(import -window root -format %k info:) > 5000)); }
 
 press() { xdotool key --delay 50 "$@"; }
 screenshot() { import -window root "$1"; }
