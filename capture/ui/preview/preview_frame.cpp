@@ -128,6 +128,7 @@ QComboBox *CVideoFrame::CreateSelector(const QString &tip)
 {
     auto *selector = new QComboBox(m_pToolBar);
     selector->setToolTip(tip);
+    selector->setFocusPolicy(Qt::NoFocus); // the keys are for captures
     selector->addItem(tip, -1);
     FitSelector(selector);
     return selector;

@@ -230,17 +230,22 @@ int CVideoThread::ShowCamera(int slot)
 {
     ApplyResolution(slot);
     const int result = m_pVideoManager->OpenDevice(slot);
-    if (result != 0) {
-        ShowStatusPicture(result == CAMERA_NOT_FOUND ? "DEVICE_NOT_FOUND" : "DEVICE_OPEN_ERROR");
-        return result == CAMERA_NOT_FOUND ? PREVIEW_NOT_FOUND : PREVIEW_OPEN_ERROR;
+    int status = result == 0                  ? PREVIEW_OPEN
+                 : result == CAMERA_NOT_FOUND ? PREVIEW_NOT_FOUND
+                                              : PREVIEW_OPEN_ERROR;
+    if (status == PREVIEW_OPEN) {
+        const int type = m_pVideoManager->GetDeviceType(slot);
+        Report([this, slot, type] { emit sg_deviceOpened(slot, type); });
+        status = ShowFrames(slot);
+        m_pVideoManager->CloseDevice(slot, false);
+        if (status != PREVIEW_OPEN) { // has somebody pulled the plug?
+            m_pVideoManager->CheckDevice(true);
+            if (m_pVideoManager->GetDeviceStatus(slot) == SLOT_EMPTY)
+                status = PREVIEW_NOT_FOUND;
+        }
     }
-    const int type = m_pVideoManager->GetDeviceType(slot);
-    Report([this, slot, type] { emit sg_deviceOpened(slot, type); });
-
-    const int status = ShowFrames(slot);
     if (status != PREVIEW_OPEN)
-        ShowStatusPicture("DEVICE_OPEN_ERROR");
-    m_pVideoManager->CloseDevice(slot, false);
+        ShowStatusPicture(status == PREVIEW_NOT_FOUND ? "DEVICE_NOT_FOUND" : "DEVICE_OPEN_ERROR");
     return status;
 }
 

@@ -107,7 +107,7 @@ TEST_F(Preview, ComesBackWithItsOutlineWhenTheCameraDoes)
     Open();
     ASSERT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, 10000));
     desk.Unplug(camera);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() != 0; }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 200; }, 10000));
     EXPECT_TRUE(QTest::qWaitFor([&] { return Outlines().empty(); }));
     EXPECT_FALSE(HasPicture());
 
