@@ -112,6 +112,7 @@ void ZMergeSettingWidget::SetupNaming(QBoxLayout *layout)
     m_pPrefix->setToolTip(tr("File name prefix"));
     m_pFileNameRule = new QComboBox(this);
     m_pFileNameRule->addItems({tr("creatingindex"), tr("timestamp"), tr("custom")});
+    m_pFileNameRule->setMinimumWidth(120);
     m_pFileNameRule->setToolTip(tr("Choose File Namimg Rule"));
     QHBoxLayout *row = AddRow(layout);
     row->addWidget(AddLabel(tr("Naming Rules")));

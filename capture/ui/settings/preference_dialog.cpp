@@ -36,7 +36,7 @@ QGroupBox *Frame(const QString &title, CButtonsBox *box, QWidget *parent)
 {
     auto *group = new QGroupBox(title, parent);
     auto *layout = new QGridLayout(group);
-    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setContentsMargins(0, 4, 0, 0); // clear of the title
     layout->addWidget(box);
     box->SetButtonSpacing(5);
     return group;
@@ -128,8 +128,12 @@ QWidget *CPreferenceDialog::MakePages()
     auto *group = new QGroupBox(tr("Rules Setting"), this);
     auto *layout = new QVBoxLayout(group);
     layout->setContentsMargins(0, 0, 0, 0);
+    // All pages are as wide as the widest, so that the dialog doesn't jump from one to another.
+    int width = kPageWidth;
+    for (const ZBaseSettingWidget *page : m_listPages)
+        width = qMax(width, page->sizeHint().width());
     for (ZBaseSettingWidget *page : m_listPages) {
-        page->setMinimumWidth(kPageWidth);
+        page->setMinimumWidth(width);
         layout->addWidget(page);
         page->hide();
     }
