@@ -102,10 +102,9 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
         destination = source;
     if (IsEmptyPicture(source) || (source.type() != CV_8UC1 && source.type() != CV_8UC3))
         return false;
-    const bool isDocument = pageType == ePageDocument;
-    const cv::Mat light = MeasurePaperLight(source, gridWidth, minPaperMean, isDocument);
+    const cv::Mat light = MeasurePaperLight(source, gridWidth, minPaperMean, pageType);
     if (light.empty())
         return false;
-    destination = Stretch(source, light, {whiteLevel, isDocument});
+    destination = Stretch(source, light, {whiteLevel, pageType == ePageDocument});
     return true;
 }

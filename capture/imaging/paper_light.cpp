@@ -137,9 +137,37 @@ void FillGaps(cv::Mat &grid)
     }
 }
 
+void SmoothColumns(cv::Mat &grid)
+{
+    for (int x = 0; x < grid.cols; x++) {
+        cv::Mat column = grid.col(x);
+        SmoothLine(column);
+    }
+}
+
+// Document columns without paper take over their neighbour's light; on other pages the light is
+// smoothed along the rows as well.
+cv::Mat FitLight(const cv::Mat &measured, EPageType pageType)
+{
+    cv::Mat light = measured.clone();
+    for (int x = 0; x < light.cols; x++) {
+        cv::Mat column = light.col(x);
+        DropDarkCells(column);
+    }
+    SmoothColumns(light);
+    if (pageType == ePageDocument) {
+        FillGaps(light);
+        return light;
+    }
+    light = light.t();
+    SmoothColumns(light);
+    return light.t();
+}
+
 } // namespace
 
-cv::Mat MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMean, bool isDocument)
+cv::Mat MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMean,
+                          EPageType pageType)
 {
     const cv::Mat value = BrightestChannel(picture);
     const cv::Mat paper = FindPaper(value);
@@ -150,28 +178,16 @@ cv::Mat MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMea
 
     const int darkestPaper = static_cast<int>(mean[0] - 2.5 * deviation[0]);
     const int cells = std::clamp(gridWidth, 1, std::max(1, value.cols / minCellSide));
-    cv::Mat grid = MeasureGrid(value, paper, cells, darkestPaper);
+    cv::Mat measured = MeasureGrid(value, paper, cells, darkestPaper);
+    cv::Mat grid = FitLight(measured, pageType);
     ShowStep("paper", paper);
-    ShowStep("measured light", grid);
-    cv::Mat measured = grid.clone();
-    for (int x = 0; x < grid.cols; x++) {
-        cv::Mat column = grid.col(x);
-        DropDarkCells(column);
-        SmoothLine(column);
-    }
-    if (isDocument) {
-        FillGaps(grid);
-        measured.setTo(unknown, ~FindPaleCells(picture, grid.size()));
+    ShowStep("measured light", measured);
+    ShowStep("fitted light", grid);
+    if (pageType != ePageCard) { // cards are printed with soft tints
+        measured.setTo(unknown, ~FindPaleCells(picture, grid.size()) | (grid == unknown));
         FollowSoftShadows(measured, grid);
-    } else {
-        cv::Mat turned = grid.t();
-        for (int y = 0; y < turned.cols; y++) {
-            cv::Mat row = turned.col(y);
-            SmoothLine(row);
-        }
-        grid = turned.t();
+        ShowStep("light", grid);
     }
-    ShowStep("light", grid);
     cv::Mat light;
     cv::resize(grid, light, value.size());
     return light;

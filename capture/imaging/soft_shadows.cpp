@@ -87,10 +87,9 @@ void FollowSoftShadows(const cv::Mat &measured, cv::Mat &light)
     ShowStep("sheet", isSheet);
     cv::Mat is, expected, weights, correction(light.size(), CV_32F, cv::Scalar(1));
     measured.convertTo(is, CV_32F);
-    cv::max(light, 1, light);
     light.convertTo(expected, CV_32F);
     isSheet.convertTo(weights, CV_32F, 1.0 / 255);
-    const cv::Mat ratio = is / expected;
+    const cv::Mat ratio = is / cv::max(expected, 1);
     for (int window : {41, 15, 5}) // the nearer the better
         SpreadKnown(ratio, weights, window, correction);
     cv::Mat corrected = expected.mul(correction);

@@ -39,6 +39,11 @@ double BlackShare(const cv::Mat &binary)
     return 1 - static_cast<double>(cv::countNonZero(binary)) / static_cast<double>(binary.total());
 }
 
+cv::Rect Grown(const cv::Rect &rect, int margin)
+{
+    return {rect.x - margin, rect.y - margin, rect.width + 2 * margin, rect.height + 2 * margin};
+}
+
 class ShadowedPage : public testing::TestWithParam<Language>
 {
 };
@@ -107,18 +112,19 @@ TEST(ShadowRemoval, LeavesNoGhostAndNoPictureBlank)
     View view;
     view.shadow = 0.45;
     view.filling = 0.95;
-    cv::Mat page = CutPage(TakePhotograph(sheet, view).picture, 10), result;
-    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
-    cv::cvtColor(result, result, cv::COLOR_BGR2GRAY);
-    cv::resize(result, result, sheet.size(), 0, 0, cv::INTER_AREA);
+    cv::Mat page = CutPage(TakePhotograph(sheet, view).picture, 10);
+    for (EPageType pageType : {ePageDocument, ePageColor}) {
+        cv::Mat result;
+        ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, pageType));
+        cv::cvtColor(result, result, cv::COLOR_BGR2GRAY);
+        cv::resize(result, result, sheet.size(), 0, 0, cv::INTER_AREA);
 
-    double darkest = 0, brightest = 0;
-    const cv::Rect inner(picture.x + 40, picture.y + 40, picture.width - 80, picture.height - 80);
-    cv::minMaxLoc(result(inner), nullptr, &brightest);
-    EXPECT_LT(brightest, 230);
-    result(cv::Rect(picture.x - 40, picture.y - 40, picture.width + 80, picture.height + 80))
-        .setTo(255);
-    cv::blur(result, result, {9, 9});
-    cv::minMaxLoc(result(cv::Rect(20, 20, 1600, 2290)), &darkest);
-    EXPECT_GT(darkest, 245);
+        double darkest = 0, brightest = 0;
+        cv::minMaxLoc(result(Grown(picture, -40)), nullptr, &brightest);
+        EXPECT_LT(brightest, 230) << pageType;
+        result(Grown(picture, 40)).setTo(255);
+        cv::blur(result, result, {9, 9});
+        cv::minMaxLoc(result(cv::Rect(20, 20, 1600, 2290)), &darkest);
+        EXPECT_GT(darkest, 245) << pageType;
+    }
 }
