@@ -332,9 +332,9 @@ void CImageListView::ClearModules()
 
 void CImageListView::on_deleteSelected()
 {
-    const QList<CGraphicsModule *> modules = GetAllSelectedModule();
-    if (modules.isEmpty())
-        return;
+    QList<QPointer<CGraphicsModule>> modules; // some may go while the question is open
+    for (CGraphicsModule *module : GetAllSelectedModule())
+        modules.append(module);
     if (modules.size() > 1 &&
         QMessageBox::question(
             nullptr, tr("note"),
@@ -343,7 +343,9 @@ void CImageListView::on_deleteSelected()
         return;
 
     QStringList failed;
-    for (CGraphicsModule *module : modules) {
+    for (const QPointer<CGraphicsModule> &module : qAsConst(modules)) {
+        if (!module)
+            continue;
         if (module->IsOCRWaiting())
             v4Log(
                 QString("Note: this picture is doing ocr task, can not delete now, you can delete "
