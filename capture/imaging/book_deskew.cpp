@@ -34,9 +34,7 @@ cv::Mat CDewarpImage::RectifyImage(cv::Mat picture)
     if (IsEmptyPicture(picture))
         return {};
     constexpr float scale = 0.2f;
-    cv::Mat small;
-    cv::resize(picture, small, {}, scale, scale, cv::INTER_LINEAR);
-    small = DarkestChannel(small);
+    cv::Mat small = DarkestChannel(Shrink(picture, scale));
     cv::medianBlur(small, small, 21);
     cv::threshold(small, small, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
 

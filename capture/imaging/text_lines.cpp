@@ -114,9 +114,7 @@ private:
 // False when nothing bright is in the picture.
 bool FindPages(const cv::Mat &picture, cv::Mat &mask)
 {
-    cv::Mat small;
-    cv::resize(picture, small, {}, 0.2, 0.2, cv::INTER_LINEAR);
-    small = DarkestChannel(small);
+    cv::Mat small = DarkestChannel(Shrink(picture, 0.2));
     cv::blur(small, small, {41, 41});
     cv::threshold(small, small, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
     const auto contours = OuterContours(small);
