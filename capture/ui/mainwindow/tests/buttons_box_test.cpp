@@ -4,7 +4,8 @@
 #include <QSignalSpy>
 #include <gtest/gtest.h>
 
-namespace {
+namespace
+{
 
 QJsonArray Rules(std::initializer_list<const char *> names)
 {

@@ -2,7 +2,8 @@
 
 #include <gtest/gtest.h>
 
-namespace {
+namespace
+{
 
 OneTaskPicture Finished(int group, bool multiPage)
 {

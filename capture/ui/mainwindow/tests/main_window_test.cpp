@@ -1,0 +1,314 @@
+#include "capture/ui/mainwindow/main_window.h"
+
+#include "capture/base/encoder.h"
+#include "capture/base/settings.h"
+#include "capture/ui/list/image_list_widget.h"
+#include "testkit/camera/simulated_camera.h"
+#include "testkit/temporary_folder.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QDir>
+#include <QDirIterator>
+#include <QFile>
+#include <QImage>
+#include <QJsonDocument>
+#include <QLineEdit>
+#include <QMenu>
+#include <QTest>
+#include <QToolButton>
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+
+namespace
+{
+
+constexpr int kSpacing = 650; // a little more than two captures need between them
+
+// Answers dialogs as they come up, and counts how many lie upon each other.
+class Operator : public QObject
+{
+public:
+    Operator() { startTimer(20); }
+
+    QString text;         // for the next line edit
+    bool isAway = false;  // leaves dialogs open
+    QStringList messages; // of the message boxes closed
+    int mostDialogs = 0;  // at once
+    QMessageBox::StandardButton answer = QMessageBox::Yes;
+
+protected:
+    void timerEvent(QTimerEvent *) override
+    {
+        int dialogs = 0;
+        for (const QWidget *widget : QApplication::topLevelWidgets())
+            dialogs += widget->isModal() && widget->isVisible();
+        mostDialogs = qMax(mostDialogs, dialogs);
+        auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+        if (!dialog || isAway)
+            return;
+        if (auto *box = qobject_cast<QMessageBox *>(dialog)) {
+            messages.append(box->text());
+            if (QAbstractButton *button = box->button(answer)) {
+                button->click();
+                return;
+            }
+        }
+        if (auto *languages = dialog->findChild<QComboBox *>())
+            languages->setCurrentIndex(2);
+        if (auto *edit = dialog->findChild<QLineEdit *>())
+            edit->setText(text);
+        dialog->accept();
+    }
+};
+
+class MainWindow : public testing::Test
+{
+protected:
+    MainWindow()
+    {
+        qputenv("HOME", folder.Path().c_str());
+        ParseDataFile();
+    }
+
+    QString In(const char *name) const
+    {
+        return QString::fromStdString(folder.Path()) + "/" + name;
+    }
+    QString Stored() const { return In("VidorraV4/VidorraV4_40301.data"); }
+
+    static QJsonObject Rule(const QString &folder)
+    {
+        return {{"name", folder}, {"SavePath", folder}, {"DeviceIdx", 0}, {"FileNameRule", 0}};
+    }
+
+    // The user's configuration, as far as captures need it.
+    QJsonObject Config()
+    {
+        const QJsonObject merges{{"MergeCardSavePath", In("cards")}, {"RemoveSingleCard", true}};
+        return {{"version", "4.1.2.0"},
+                {"language", 3},
+                {"image_root_dir", In("pictures")},
+                {"DOC", QJsonArray{Rule(In("pages"))}},
+                {"config", QJsonObject{{"MergeSavePath", merges}}}};
+    }
+
+    void Store(const QJsonObject &config)
+    {
+        QDir().mkpath(In("VidorraV4"));
+        ASSERT_EQ(Encoder().Encode(Stored(), QJsonDocument(config).toJson()), 0);
+    }
+
+    QJsonObject ReadStored()
+    {
+        QByteArray text;
+        Encoder().Decode(Stored(), text);
+        return QJsonDocument::fromJson(text).object();
+    }
+
+    void OpenWindow()
+    {
+        window = std::make_unique<VidorraQTMainWindow>();
+        ASSERT_TRUE(window->IsReady());
+        window->show();
+        ASSERT_TRUE(QTest::qWaitFor([this] { return Press(); }, 10000)) << "no picture came";
+    }
+
+    // True when the capture was accepted.
+    bool Press()
+    {
+        const int before = Tiles().size();
+        QTest::qWait(kSpacing);
+        window->findChild<QToolButton *>("m_pBtnCaptureImage")->click();
+        return Tiles().size() > before;
+    }
+
+    QList<CGraphicsModule *> Tiles()
+    {
+        QList<CGraphicsModule *> tiles;
+        for (CGraphicsModule *tile : window->findChildren<CGraphicsModule *>())
+            if (!tile->GetTitle().isEmpty())
+                tiles.append(tile);
+        return tiles;
+    }
+
+    QStringList Files(const char *name) { return QDir(In(name)).entryList(QDir::Files); }
+
+    TemporaryFolder folder;
+    SimulatedDesk desk;
+    Operator user;
+    std::unique_ptr<VidorraQTMainWindow> window;
+};
+
+class DamagedConfiguration : public MainWindow, public testing::WithParamInterface<QByteArray>
+{
+};
+
+} // namespace
+
+TEST_P(DamagedConfiguration, IsKeptAndReplacedByTheDefaults)
+{
+    QDir().mkpath(In("VidorraV4"));
+    QFile file(Stored());
+    ASSERT_TRUE(file.open(QIODevice::WriteOnly));
+    file.write(GetParam());
+    file.close();
+
+    window = std::make_unique<VidorraQTMainWindow>();
+    EXPECT_TRUE(window->IsReady());
+    window.reset();
+
+    QFile kept(Stored() + ".damaged.bak");
+    ASSERT_TRUE(kept.open(QIODevice::ReadOnly));
+    EXPECT_EQ(kept.readAll(), GetParam());
+    EXPECT_EQ(ReadStored()["language"], 3); // the operator's answer to the first question
+    EXPECT_FALSE(ReadStored()["DOC"].toArray().isEmpty());
+}
+
+// Empty, cut off, and whole but with a text that is no document: A + B with A = 'x', B = 0.
+INSTANTIATE_TEST_SUITE_P(All, DamagedConfiguration,
+                         testing::Values(QByteArray(), QByteArray(700, '\0'),
+                                         QByteArray(1024, '\0') + "x" + QByteArray(2, '\0')));
+
+TEST_F(MainWindow, UpgradesTheConfigurationAndKeepsEveryOldOne)
+{
+    QJsonObject old = Config();
+    old["version"] = "4.0.0.56";
+    for (int i = 0; i < 2; ++i) {
+        Store(old);
+        window = std::make_unique<VidorraQTMainWindow>();
+        window.reset();
+        EXPECT_EQ(ReadStored()["version"], "4.1.2.0");
+        EXPECT_EQ(ReadStored()["language"], 3) << "asked again";
+        EXPECT_EQ(ReadStored()["image_root_dir"], In("pictures"));
+    }
+    EXPECT_EQ(user.messages.size(), 2);
+    EXPECT_THAT(
+        QDir(In("VidorraV4")).entryList({"*.bak"}),
+        ElementsAre("VidorraV4_40301.data.v4.0.0.56-2.bak", "VidorraV4_40301.data.v4.0.0.56.bak"));
+
+    Store(old);
+    user.answer = QMessageBox::No;
+    window = std::make_unique<VidorraQTMainWindow>();
+    window.reset();
+    EXPECT_EQ(ReadStored()["version"], "4.0.0.56");
+}
+
+TEST_F(MainWindow, SavesEveryAcceptedCaptureAlsoWhenItIsClosedAtOnce)
+{
+    desk.PlugIn();
+    Store(Config());
+    OpenWindow();
+    int accepted = 1;
+    for (int i = 0; i < 4; ++i)
+        accepted += Press();
+    EXPECT_EQ(accepted, 5);
+    window->close();
+    window.reset();
+    EXPECT_EQ(Files("pages").size(), accepted);
+}
+
+// The slow one is a book, whose pages take long to flatten.
+TEST_F(MainWindow, NumbersPagesInTheOrderInWhichTheyWerePressed)
+{
+    desk.PlugIn().Show(DeskScene::Book);
+    Store(Config());
+    OpenWindow();
+    QJsonObject book = Rule(In("book"));
+    book["SetCutPageType"] = 3;
+    window->on_rulesChanged(book);
+    EXPECT_TRUE(Press());
+    window->on_rulesChanged(Rule(In("quick")));
+    EXPECT_TRUE(Press());
+
+    auto *pages = window->findChildren<CImageListWidget *>().last();
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return pages->GetAllSelectedFileName().size() == 3; }, 30000));
+    QStringList folders;
+    for (const QString &file : pages->GetAllSelectedFileName())
+        folders.append(QFileInfo(file).dir().dirName());
+    EXPECT_THAT(folders, ElementsAre("pages", "book", "quick"));
+}
+
+TEST_F(MainWindow, MergesCardsAndKeepsTheirSidesWhenThatFails)
+{
+    desk.PlugIn().Show(DeskScene::Card);
+    Store(Config());
+    OpenWindow();
+    QJsonObject card = Rule(In("sides"));
+    card["CardMerge"] = true;
+    window->on_rulesChanged(card);
+    EXPECT_TRUE(Press());
+    EXPECT_TRUE(Press());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 10000));
+    // The first page and the merged card.
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Tiles().size() == 2; }, 5000)) << Tiles().size();
+    EXPECT_EQ(Files("sides").size(), 2);
+
+    ASSERT_TRUE(QDir(In("cards")).removeRecursively());
+    QFile(In("cards")).open(QIODevice::WriteOnly); // a file where the folder should be
+    EXPECT_TRUE(Press());
+    EXPECT_TRUE(Press());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !user.messages.isEmpty(); }, 10000));
+    EXPECT_EQ(Tiles().size(), 4);
+}
+
+TEST_F(MainWindow, AsksForOneNameAtATime)
+{
+    desk.PlugIn();
+    QJsonObject config = Config();
+    QJsonObject settings = config["config"].toObject();
+    settings["ContinuousShotSetting"] = QJsonObject{{"TimingShotInterval", 1}};
+    config["config"] = settings;
+    Store(config);
+    OpenWindow();
+    QJsonObject named = Rule(In("named"));
+    named["FileNameRule"] = 2;
+    window->on_rulesChanged(named);
+    window->findChild<QMenu *>("CaptureModeMenu")->actions().last()->trigger();
+
+    user.isAway = true;
+    QTimer::singleShot(3500, &user, [this] {
+        user.text = "Mr #1 100";
+        user.isAway = false;
+    });
+    window->findChild<QToolButton *>("m_pBtnCaptureImage")->click();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !Files("named").isEmpty(); }, 15000));
+    EXPECT_EQ(user.mostDialogs, 1);
+    EXPECT_EQ(Files("named").first(), "Mr #1 100.jpg");
+}
+
+TEST_F(MainWindow, RenamesByPageNumber)
+{
+    Store(Config());
+    window = std::make_unique<VidorraQTMainWindow>();
+    QList<CGraphicsModule *> tiles;
+    const int pages[] = {1, 2, 26};
+    for (const int page : pages) {
+        const QString path = In(qPrintable(QString("old%1.v2.png").arg(page)));
+        ASSERT_TRUE(QImage(8, 8, QImage::Format_RGB32).save(path));
+        tiles.append(
+            new CGraphicsModule(path, window.get(), 160, 160, CGraphicsModule::PIC_TYPE_NORMAL));
+        tiles.last()->SetPageNumber(page);
+    }
+    const auto rename = [&](QJsonObject settings) {
+        QString error;
+        return window->RenameAllImage(tiles, settings, error);
+    };
+    EXPECT_EQ(rename({}), -1);
+    EXPECT_EQ(rename({{"name", "page"}}), -2);
+    EXPECT_EQ(rename({{"name", "${No}"}, {"number_width", 0}}), -3);
+    EXPECT_EQ(rename({{"name", "a/${No}"}}), -4);
+    EXPECT_EQ(rename({{"name", "${No}"}, {"number_base", 8}}), -5);
+    EXPECT_EQ(rename({{"name", "p%1_${No}-${No}"}}), -4);
+    EXPECT_EQ(rename({{"name", "p_${No}"}, {"number_width", 2}, {"number_base", 16}}), 0);
+    EXPECT_EQ(tiles[2]->GetFileName(), In("p_1a.png"));
+    EXPECT_EQ(rename({{"name", "p_${No}"}, {"number_width", 2}, {"number_base", 16}}), -6);
+    EXPECT_EQ(rename({{"name", "q"
+                               "${No}"},
+                      {"save_path", In("new")},
+                      {"number_width", 3}}),
+              0);
+    EXPECT_THAT(Files("new"), ElementsAre("q001.png", "q002.png", "q026.png"));
+}
