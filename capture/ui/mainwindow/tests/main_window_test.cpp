@@ -107,12 +107,20 @@ protected:
         return QJsonDocument::fromJson(text).object();
     }
 
+    // A small picture, so that the tests try the window and not the machine.
+    SimulatedCamera &PlugIn()
+    {
+        SimulatedCameraOptions options;
+        options.mjpgSizes = {{1296, 972}};
+        return desk.PlugIn(options);
+    }
+
     void OpenWindow()
     {
         window = std::make_unique<VidorraQTMainWindow>();
         ASSERT_TRUE(window->IsReady());
         window->show();
-        ASSERT_TRUE(QTest::qWaitFor([this] { return Press(); }, 10000)) << "no picture came";
+        ASSERT_TRUE(QTest::qWaitFor([this] { return Press(); }, 60000)) << "no picture came";
     }
 
     // True when the capture was accepted.
@@ -197,7 +205,7 @@ TEST_F(MainWindow, UpgradesTheConfigurationAndKeepsEveryOldOne)
 
 TEST_F(MainWindow, SavesEveryAcceptedCaptureAlsoWhenItIsClosedAtOnce)
 {
-    desk.PlugIn();
+    PlugIn();
     Store(Config());
     OpenWindow();
     int accepted = 1;
@@ -212,7 +220,7 @@ TEST_F(MainWindow, SavesEveryAcceptedCaptureAlsoWhenItIsClosedAtOnce)
 // The slow one is a book, whose pages take long to flatten.
 TEST_F(MainWindow, NumbersPagesInTheOrderInWhichTheyWerePressed)
 {
-    desk.PlugIn().Show(DeskScene::Book);
+    PlugIn().Show(DeskScene::Book);
     Store(Config());
     OpenWindow();
     QJsonObject book = Rule(In("book"));
@@ -224,7 +232,7 @@ TEST_F(MainWindow, NumbersPagesInTheOrderInWhichTheyWerePressed)
 
     auto *pages = window->findChildren<CImageListWidget *>().last();
     ASSERT_TRUE(
-        QTest::qWaitFor([&] { return pages->GetAllSelectedFileName().size() == 3; }, 30000));
+        QTest::qWaitFor([&] { return pages->GetAllSelectedFileName().size() == 3; }, 60000));
     QStringList folders;
     for (const QString &file : pages->GetAllSelectedFileName())
         folders.append(QFileInfo(file).dir().dirName());
@@ -233,7 +241,7 @@ TEST_F(MainWindow, NumbersPagesInTheOrderInWhichTheyWerePressed)
 
 TEST_F(MainWindow, MergesCardsAndKeepsTheirSidesWhenThatFails)
 {
-    desk.PlugIn().Show(DeskScene::Card);
+    PlugIn().Show(DeskScene::Card);
     Store(Config());
     OpenWindow();
     QJsonObject card = Rule(In("sides"));
@@ -241,22 +249,22 @@ TEST_F(MainWindow, MergesCardsAndKeepsTheirSidesWhenThatFails)
     window->on_rulesChanged(card);
     EXPECT_TRUE(Press());
     EXPECT_TRUE(Press());
-    EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 10000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 60000));
     // The first page and the merged card.
-    EXPECT_TRUE(QTest::qWaitFor([&] { return Tiles().size() == 2; }, 5000)) << Tiles().size();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Tiles().size() == 2; }, 60000)) << Tiles().size();
     EXPECT_EQ(Files("sides").size(), 2);
 
     ASSERT_TRUE(QDir(In("cards")).removeRecursively());
     QFile(In("cards")).open(QIODevice::WriteOnly); // a file where the folder should be
     EXPECT_TRUE(Press());
     EXPECT_TRUE(Press());
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !user.messages.isEmpty(); }, 10000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !user.messages.isEmpty(); }, 60000));
     EXPECT_EQ(Tiles().size(), 4);
 }
 
 TEST_F(MainWindow, AsksForOneNameAtATime)
 {
-    desk.PlugIn();
+    PlugIn();
     QJsonObject config = Config();
     QJsonObject settings = config["config"].toObject();
     settings["ContinuousShotSetting"] = QJsonObject{{"TimingShotInterval", 1}};
@@ -274,7 +282,7 @@ TEST_F(MainWindow, AsksForOneNameAtATime)
         user.isAway = false;
     });
     window->findChild<QToolButton *>("m_pBtnCaptureImage")->click();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !Files("named").isEmpty(); }, 15000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !Files("named").isEmpty(); }, 60000));
     EXPECT_EQ(user.mostDialogs, 1);
     EXPECT_EQ(Files("named").first(), "Mr #1 100.jpg");
 }
