@@ -117,7 +117,8 @@ void CaptureTask::SaveErrorPicture(const cv::Mat &frame)
 {
     constexpr int kKept = 20;
     const QString folder = AppTempDir() + "/error_image";
-    QDir().mkpath(folder);
+    if (AppTempDir().isEmpty() || !QDir().mkpath(folder))
+        return;
     const QString stem =
         QString("(failed%1-%2)-%3")
             .arg(QString::number(m_rules.cutType), QString::number(m_rules.CutFlags()),
@@ -249,6 +250,8 @@ OutputName CaptureTask::SaveUnderFreeName(cv::Mat &picture, int index, const QSt
 // Text recognition reads the page without its watermark.
 QString CaptureTask::SaveOcrCopy(const cv::Mat &picture)
 {
+    if (AppTempDir().isEmpty())
+        return {};
     const QString path = AppTempDir() + "/" + ZTool::CreateUUID() + ".jpg";
     return CFileIO().WriteImage(path.toUtf8().constData(), picture) ? path : QString();
 }

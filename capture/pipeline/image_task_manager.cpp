@@ -3,6 +3,8 @@
 #include "capture/base/app_log.h"
 #include "capture/pipeline/imagepro.h"
 
+#include <malloc.h>
+
 CImageProThreadManager::CImageProThreadManager(QObject *parent) : QThread(parent) {}
 
 CImageProThreadManager::~CImageProThreadManager()
@@ -103,14 +105,28 @@ void CImageProThreadManager::run()
 bool CImageProThreadManager::StartNextTask(CSingleImageProThread &worker)
 {
     IMGPRO_TASK *task = nullptr;
-    if (!PickOneTask(task))
+    if (!PickOneTask(task)) {
+        TidyMemory();
         return false;
+    }
+    m_sinceLastTask.start();
     worker.SetSrcImage(*task->pImage);
     worker.SetTaskData(task->jsRules);
     worker.SetTaskId(task->iId);
     worker.SetScaleSize(task->iScaleWidth, task->iScaleHeight);
     worker.start();
     return true;
+}
+
+// Frames leave holes between smaller things, and the allocator keeps those holes: gigabytes after a
+// few hundred captures. They are given back when the operator pauses.
+void CImageProThreadManager::TidyMemory()
+{
+    constexpr int kPause = 1000; // ms
+    if (!m_sinceLastTask.isValid() || !m_sinceLastTask.hasExpired(kPause))
+        return;
+    malloc_trim(0);
+    m_sinceLastTask.invalidate();
 }
 
 void CImageProThreadManager::on_quitThread()

@@ -3,6 +3,7 @@
 #include "capture/pipeline/task_dispatcher.h"
 #include "capture/pipeline/task_records.h"
 
+#include <QElapsedTimer>
 #include <QReadWriteLock>
 #include <QThread>
 #include <QVector>
@@ -48,6 +49,7 @@ signals:
 
 private:
     bool StartNextTask(CSingleImageProThread &worker);
+    void TidyMemory();
     int FindGroup(int id, bool multipage) const; // -1: none
 
     QVector<IMGPRO_TASK *> m_vecTask; // waiting and running, oldest first
@@ -58,4 +60,5 @@ private:
     int m_iPictureIdx = -1;       // the last id given to a picture without a tile group
     QList<OneTaskPicture> m_listTaskPicture;
     TaskDispatcher m_dispatcher;
+    QElapsedTimer m_sinceLastTask; // only this thread's loop uses it
 };

@@ -69,7 +69,7 @@ QString CMatPro::SourceImageJson2FilePath(rapidjson::Value &source)
         return FilePath(source);
     const QByteArray bytes = QByteArray::fromBase64(text.toLocal8Bit());
     const QString type = ImageType(source);
-    if (bytes.isEmpty() || type.isEmpty())
+    if (bytes.isEmpty() || type.isEmpty() || AppTempDir().isEmpty())
         return {};
     const QString path = QString("%1/%2.%3").arg(AppTempDir(), ZTool::CreateUUID(), type);
     return ZTool::WriteFile(path, bytes) ? path : FilePath(source);

@@ -1,41 +1,41 @@
 #include "capture/pipeline/task_dispatcher.h"
 
 #include <QThread>
+#include <chrono>
 
 void TaskDispatcher::Wake()
 {
-    QMutexLocker lock(&m_lock);
+    std::lock_guard<std::mutex> lock(m_lock);
     ++m_event;
-    m_changed.wakeAll();
+    m_changed.notify_all();
 }
 
 void TaskDispatcher::Stop()
 {
-    QMutexLocker lock(&m_lock);
+    std::lock_guard<std::mutex> lock(m_lock);
     m_stopped = true;
     ++m_event;
-    m_changed.wakeAll();
+    m_changed.notify_all();
 }
 
 bool TaskDispatcher::IsStopped()
 {
-    QMutexLocker lock(&m_lock);
+    std::lock_guard<std::mutex> lock(m_lock);
     return m_stopped;
 }
 
 unsigned TaskDispatcher::CurrentEvent()
 {
-    QMutexLocker lock(&m_lock);
+    std::lock_guard<std::mutex> lock(m_lock);
     return m_event;
 }
 
 void TaskDispatcher::WaitForNext(unsigned seen)
 {
     // An interruption request wakes nobody: it is found by looking now and then.
-    constexpr unsigned long kLongestWait = 200; // ms
-    QMutexLocker lock(&m_lock);
-    if (m_event == seen)
-        m_changed.wait(&m_lock, kLongestWait);
+    constexpr std::chrono::milliseconds kLongestWait(200);
+    std::unique_lock<std::mutex> lock(m_lock);
+    m_changed.wait_for(lock, kLongestWait, [this, seen] { return m_event != seen; });
     if (QThread::currentThread()->isInterruptionRequested())
         m_stopped = true;
 }

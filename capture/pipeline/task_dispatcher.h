@@ -1,8 +1,8 @@
 #pragma once
 
-#include <QMutex>
 #include <QVector>
-#include <QWaitCondition>
+#include <condition_variable>
+#include <mutex>
 
 // Gives waiting tasks to idle workers and sleeps while there is nothing to do. Workers are threads
 // with an IsBusy().
@@ -49,8 +49,8 @@ private:
     unsigned CurrentEvent();
     void WaitForNext(unsigned seen);
 
-    QMutex m_lock;
-    QWaitCondition m_changed;
+    std::mutex m_lock;
+    std::condition_variable m_changed;
     unsigned m_event = 0; // counts wake-ups, so that none is missed between two passes
     bool m_stopped = false;
 };

@@ -63,6 +63,8 @@ bool OFDDocument::AddPage(QString path)
 
 bool OFDDocument::Save(QString path)
 {
+    if (AppTempDir().isEmpty())
+        return false;
     const QTemporaryDir folder(AppTempDir() + "/ofd-XXXXXX"); // for this user's eyes only
     return folder.isValid() && SaveToFolder(folder.path()) &&
            Zip::CompressFolder(folder.path(), path, QString());

@@ -18,7 +18,7 @@ int COfdDocument::Open(QString path)
     constexpr int kNotReadable = -6097;
     constexpr qint64 kLargestPicture = 256 << 20, kLargestPackage = qint64(4) << 30;
     Close();
-    if (!QFile::exists(path))
+    if (!QFile::exists(path) || AppTempDir().isEmpty())
         return kNotReadable;
     auto folder = std::make_unique<QTemporaryDir>(AppTempDir() + "/ofd-XXXXXX");
     QZipReader package(path);
