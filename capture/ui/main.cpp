@@ -47,6 +47,9 @@ int RunWindow(QSplashScreen &splash)
 
 int main(int argc, char **argv)
 {
+    // On a screen of double density everything is drawn twice as fine, not half as large.
+    QApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
+    QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
     QApplication application(argc, argv);
     // Plugins come from the program's own folder, never from wherever it was started.
     QDir::setCurrent(QCoreApplication::applicationDirPath());

@@ -36,6 +36,15 @@ QSize PictureSize(const QString &path)
     return picture.size() / picture.devicePixelRatio();
 }
 
+// The bar's pictures have wide margins, which a menu has no room for.
+QIcon MenuIcon(const QString &path)
+{
+    const QPixmap picture(path);
+    const int side = int(16 * picture.devicePixelRatio());
+    return QIcon(
+        picture.copy((picture.width() - side) / 2, (picture.height() - side) / 2, side, side));
+}
+
 const char *SkinName(int style)
 {
     return style == 2 ? "Dark" : style == 3 ? "Third" : "Bright";
@@ -139,7 +148,7 @@ void TitleBar::SetupWindowMenu()
     m_pWindowMenu->setStyleSheet(WindowMenuQss(m_iUiStyle));
 
     const auto add = [this](const char *picture, const QString &text) {
-        return m_pWindowMenu->addAction(QIcon(Picture(picture)), text);
+        return m_pWindowMenu->addAction(MenuIcon(Picture(picture)), text);
     };
     m_pActionMin = add("app_window_minimize", tr("minimize"));
     m_pActionMax = add("app_window_maximize", tr("maximize"));
