@@ -2,7 +2,6 @@
 
 #include "capture/base/settings.h"
 
-#include <QSignalSpy>
 #include <QTest>
 #include <gmock/gmock.h>
 
@@ -12,7 +11,11 @@ TEST(OcrQueue, AnswersEachRequestInOrder)
     ASSERT_EQ(manager.GetThreadCount(), g_iOcrThreadCount);
     EXPECT_EQ(manager.GetWorkThread(-1), nullptr);
     EXPECT_EQ(manager.GetWorkThread(g_iOcrThreadCount), nullptr);
-    QSignalSpy answers(manager.GetWorkThread(0), &ZOCRThread::sg_taskFinished);
+    QObject window; // answers reach it on this thread
+    std::vector<std::pair<QJsonObject, void *>> answers;
+    QObject::connect(
+        manager.GetWorkThread(0), &ZOCRThread::sg_taskFinished, &window,
+        [&answers](const QJsonObject &task, void *tile) { answers.emplace_back(task, tile); });
     manager.start();
 
     int tiles[3];
@@ -24,11 +27,11 @@ TEST(OcrQueue, AnswersEachRequestInOrder)
     }
     ASSERT_TRUE(QTest::qWaitFor([&] { return answers.size() == 3; }));
     for (int i = 0; i < 3; ++i) {
-        const QJsonObject task = answers[i][0].toJsonObject();
+        const auto &[task, tile] = answers[static_cast<size_t>(i)];
         EXPECT_EQ(task["id"].toInt(), i);
         EXPECT_FALSE(task["result"].toObject()["success"].toBool(true));
         EXPECT_FALSE(task["result"].toObject()["ErrorMsg"].toString().isEmpty());
-        EXPECT_EQ(answers[i][1].value<void *>(), &tiles[i]);
+        EXPECT_EQ(tile, &tiles[i]);
     }
 }
 

@@ -3,7 +3,6 @@
 #include "capture/pipeline/image_task_manager.h"
 #include "capture/pipeline/imagepro.h"
 
-#include <QSignalSpy>
 #include <QTest>
 #include <gmock/gmock.h>
 
