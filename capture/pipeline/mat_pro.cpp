@@ -1,5 +1,6 @@
 #include "capture/pipeline/mat_pro.h"
 
+#include "capture/base/ztool.h"
 #include "capture/imaging/binarization.h"
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/picture_tools.h"
@@ -139,5 +140,5 @@ cv::RotatedRect CMatPro::MakeFixedSize(cv::RotatedRect rect, float ratio)
 
 int CMatPro::CorrectIntValue(int value, int minimum, int maximum, int fallback)
 {
-    return value < minimum || value > maximum ? fallback : value;
+    return ZTool::CorrectIntValue(value, minimum, maximum, fallback);
 }

@@ -7,7 +7,8 @@
 namespace
 {
 
-cv::Mat Wrap(const QImage &picture, int type)
+// For reading only.
+cv::Mat Look(const QImage &picture, int type)
 {
     return cv::Mat(picture.height(), picture.width(), type,
                    const_cast<uchar *>(picture.constBits()),
@@ -33,8 +34,7 @@ Conversion MatToImage(const cv::Mat &matrix, QImage &picture)
         return Conversion::Done;
     case CV_8UC3: {
         QImage copy(matrix.cols, matrix.rows, QImage::Format_RGB888);
-        cv::Mat target = Wrap(copy, CV_8UC3);
-        cv::cvtColor(matrix, target, cv::COLOR_BGR2RGB);
+        cv::cvtColor(matrix, PixelsOf(copy, CV_8UC3), cv::COLOR_BGR2RGB);
         picture = copy;
         return Conversion::Done;
     }
@@ -50,23 +50,29 @@ Conversion ImageToMat(const QImage &picture, cv::Mat &matrix)
 {
     switch (picture.format()) {
     case QImage::Format_Indexed8:
-        matrix = Wrap(picture, CV_8UC1).clone();
+        matrix = Look(picture, CV_8UC1).clone();
         return Conversion::Done;
     case QImage::Format_RGB32:
         matrix = cv::Mat();
-        cv::cvtColor(Wrap(picture, CV_8UC4), matrix, cv::COLOR_BGRA2BGR);
+        cv::cvtColor(Look(picture, CV_8UC4), matrix, cv::COLOR_BGRA2BGR);
         return Conversion::Done;
     case QImage::Format_RGB888:
         matrix = cv::Mat();
-        cv::cvtColor(Wrap(picture, CV_8UC3), matrix, cv::COLOR_RGB2BGR);
+        cv::cvtColor(Look(picture, CV_8UC3), matrix, cv::COLOR_RGB2BGR);
         return Conversion::Done;
     case QImage::Format_ARGB32:
     case QImage::Format_ARGB32_Premultiplied:
-        matrix = Wrap(picture, CV_8UC4).clone();
+        matrix = Look(picture, CV_8UC4).clone();
         return Conversion::Done;
     default:
         return Conversion::Unsupported;
     }
+}
+
+cv::Mat PixelsOf(QImage &picture, int type)
+{
+    return cv::Mat(picture.height(), picture.width(), type, picture.bits(),
+                   static_cast<size_t>(picture.bytesPerLine()));
 }
 
 cv::Mat ImageToColorMat(const QImage &picture)

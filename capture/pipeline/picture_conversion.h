@@ -19,6 +19,9 @@ Conversion MatToImage(const cv::Mat &matrix, QImage &picture);
 // Always a copy. Gray pictures without a colour table are not supported.
 Conversion ImageToMat(const QImage &picture, cv::Mat &matrix);
 
+// A matrix that looks into the picture's own pixels.
+cv::Mat PixelsOf(QImage &picture, int type);
+
 // A copy with three channels, from a picture of any kind; empty for a null picture. What is
 // transparent becomes white.
 cv::Mat ImageToColorMat(const QImage &picture);

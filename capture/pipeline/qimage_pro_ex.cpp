@@ -3,6 +3,7 @@
 #include "capture/imaging/multi_page_tiff.h"
 #include "capture/imaging/recognize_barcode.h"
 #include "capture/pipeline/multi_page_maker.h"
+#include "capture/pipeline/picture_conversion.h"
 #include "capture/pipeline/picture_files.h"
 #include "capture/pipeline/qimage_pro.h"
 
@@ -15,12 +16,6 @@
 
 namespace
 {
-
-cv::Mat Wrap(QImage &picture, int type)
-{
-    return cv::Mat(picture.height(), picture.width(), type, picture.bits(),
-                   static_cast<size_t>(picture.bytesPerLine()));
-}
 
 bool MakeDocument(const QStringList &pages, const QString &path, int (ZHPdf::*make)(const char *))
 {
@@ -39,13 +34,13 @@ cv::Mat CQImageProEx::QImage2Mat(QImage picture)
     case 1: // which bit is white depends on the picture's colours
         return QImage2Mat(picture.convertToFormat(QImage::Format_Grayscale8));
     case 8:
-        matrix = Wrap(picture, CV_8UC1).clone();
+        matrix = PixelsOf(picture, CV_8UC1).clone();
         break;
     case 24:
-        cv::cvtColor(Wrap(picture, CV_8UC3), matrix, cv::COLOR_RGB2BGR);
+        cv::cvtColor(PixelsOf(picture, CV_8UC3), matrix, cv::COLOR_RGB2BGR);
         break;
     case 32:
-        matrix = Wrap(picture, CV_8UC4).clone();
+        matrix = PixelsOf(picture, CV_8UC4).clone();
         break;
     }
     return matrix;
@@ -59,15 +54,15 @@ void CQImageProEx::Mat2QImage(cv::Mat &matrix, QImage &picture)
     const QSize size(matrix.cols, matrix.rows);
     if (matrix.type() == CV_8UC1) {
         QImage gray(size, QImage::Format_Grayscale8);
-        matrix.copyTo(Wrap(gray, CV_8UC1));
+        matrix.copyTo(PixelsOf(gray, CV_8UC1));
         const bool isPartOfRows = matrix.cols < static_cast<int>(matrix.step[0]);
         picture = isPartOfRows ? gray : gray.convertToFormat(QImage::Format_Mono);
     } else if (matrix.type() == CV_8UC3) {
         picture = QImage(size, QImage::Format_RGB888);
-        cv::cvtColor(matrix, Wrap(picture, CV_8UC3), cv::COLOR_BGR2RGB);
+        cv::cvtColor(matrix, PixelsOf(picture, CV_8UC3), cv::COLOR_BGR2RGB);
     } else if (matrix.type() == CV_8UC4) {
         picture = QImage(size, QImage::Format_ARGB32);
-        matrix.copyTo(Wrap(picture, CV_8UC4));
+        matrix.copyTo(PixelsOf(picture, CV_8UC4));
     }
 }
 

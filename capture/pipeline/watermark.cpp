@@ -2,6 +2,7 @@
 
 #include "capture/pipeline/watermark.h"
 #include "capture/pipeline/imagepro.h"
+#include "capture/pipeline/picture_conversion.h"
 
 #include <QFontMetrics>
 #include <QPainter>
@@ -75,8 +76,7 @@ void DrawWatermark(cv::Mat &picture, const WatermarkText &mark)
         return;
     QImage text = DrawText(mark, place, area);
     cv::Mat part = picture(cv::Rect(area.x(), area.y(), area.width(), area.height()));
-    Blend(part, cv::Mat(part.rows, part.cols, CV_8UC4, text.bits(),
-                        static_cast<size_t>(text.bytesPerLine())));
+    Blend(part, PixelsOf(text, CV_8UC4));
 }
 
 QImage CSingleImageProThread::GetWaterImage(QString text, int width, int height, QFont font,

@@ -224,9 +224,7 @@ bool CSingleImageProThread::Mat2QPixmap(cv::Mat &matrix, QPixmap &pixmap)
     if (matrix.type() == CV_8UC3 && !matrix.empty()) {
         // The format that pixmaps have inside: the preview comes through here with every frame.
         picture = QImage(matrix.cols, matrix.rows, QImage::Format_RGB32);
-        cv::Mat target(matrix.rows, matrix.cols, CV_8UC4, picture.bits(),
-                       static_cast<size_t>(picture.bytesPerLine()));
-        cv::cvtColor(matrix, target, cv::COLOR_BGR2BGRA);
+        cv::cvtColor(matrix, PixelsOf(picture, CV_8UC4), cv::COLOR_BGR2BGRA);
     } else {
         if (!Mat2QImage(matrix, picture))
             return false;
