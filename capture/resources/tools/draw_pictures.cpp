@@ -76,6 +76,7 @@ QByteArray Colour(QByteArray svg, const Palette &palette)
     svg.replace(drawn.line, palette.line);
     svg.replace(drawn.accent, palette.accent);
     svg.replace(drawn.soft, palette.soft);
+    svg.replace(drawn.plate, palette.plate);
     return svg;
 }
 
@@ -102,6 +103,8 @@ QImage Draw(const QByteArray &svg, const Picture &picture, State state, int dens
     source.replace("{text}", picture.text.toUtf8());
     if (state != State::Normal && picture.path.endsWith("app_window_close"))
         source.replace(PaletteOf(picture.skin).line, "#ffffff");
+    if (state != State::Normal) // a drawing that has its own plate
+        source.replace(PaletteOf(picture.skin).plate, PaletteOf(picture.skin).pressed);
     QSvgRenderer renderer(source);
     if (!renderer.isValid())
         Fail("not a drawing: " + picture.drawing);

@@ -232,7 +232,7 @@ please retry</source>
     </message>
     <message>
         <source>Selected</source>
-        <translation>選取的檔案</translation>
+        <translation>已選</translation>
     </message>
     <message>
         <source>&amp;Change Page Order</source>

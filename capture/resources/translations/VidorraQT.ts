@@ -232,7 +232,7 @@ please retry</source>
     </message>
     <message>
         <source>Selected</source>
-        <translation>选中的文件</translation>
+        <translation>已选</translation>
     </message>
     <message>
         <source>&amp;Change Page Order</source>
