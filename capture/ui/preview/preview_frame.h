@@ -115,6 +115,7 @@ signals:
     void SendEnableTextBoldMsg(bool bEnable);
 
 protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
 
 private slots:
