@@ -917,7 +917,7 @@ Please make sure that the program may write there.</translation>
     </message>
     <message>
         <source>base:</source>
-        <translation>Start at:</translation>
+        <translation>Number base:</translation>
     </message>
     <message>
         <source>rename all image by page number</source>
@@ -947,7 +947,7 @@ error message:%2</source>
     </message>
     <message>
         <source>number base error:%1</source>
-        <translation>Wrong start number: %1</translation>
+        <translation>Wrong number base: %1</translation>
     </message>
     <message>
         <source>File name conflict, there is a file with the same name:%1</source>

@@ -917,7 +917,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>base:</source>
-        <translation>起始號碼：</translation>
+        <translation>進位制：</translation>
     </message>
     <message>
         <source>rename all image by page number</source>
@@ -947,7 +947,7 @@ error message:%2</source>
     </message>
     <message>
         <source>number base error:%1</source>
-        <translation>起始號碼錯誤：%1</translation>
+        <translation>不支援的進位制：%1</translation>
     </message>
     <message>
         <source>File name conflict, there is a file with the same name:%1</source>
