@@ -669,7 +669,7 @@ Some of them take effect when the application is restarted.</translation>
     </message>
     <message>
         <source>Merge Finished,</source>
-        <translation>Merged</translation>
+        <translation>Merged. </translation>
     </message>
     <message>
         <source>old version is &apos;%1&apos;, current application version is &apos;%2&apos;</source>

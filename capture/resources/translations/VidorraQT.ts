@@ -669,7 +669,7 @@ Some configures will take effect after you restart the application.</source>
     </message>
     <message>
         <source>Merge Finished,</source>
-        <translation>合并完成</translation>
+        <translation>合并完成，</translation>
     </message>
     <message>
         <source>old version is &apos;%1&apos;, current application version is &apos;%2&apos;</source>
