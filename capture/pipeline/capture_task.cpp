@@ -9,6 +9,7 @@
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/output_name.h"
+#include "capture/pipeline/saving_turn.h"
 #include "common/safe_file.h"
 
 #include <QDateTime>
@@ -42,7 +43,7 @@ CaptureTask::CaptureTask(CSingleImageProThread &worker, const QJsonObject &rules
 {
 }
 
-void CaptureTask::Run(cv::Mat frame)
+void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
 {
     const bool processed = Guarded(__FUNCTION__, [&] {
         if (frame.empty()) {
@@ -60,6 +61,8 @@ void CaptureTask::Run(cv::Mat frame)
         ReportFailure();
         return;
     }
+    if (turn)
+        turn->Wait();
     for (size_t i = 0; i < m_pictures.size(); ++i)
         if (!Guarded(__FUNCTION__, [&] { return SavePicture(m_pictures[i], static_cast<int>(i)); }))
             ReportFailure();

@@ -11,6 +11,7 @@
 #include <vector>
 
 class CSingleImageProThread;
+class SavingTurn;
 
 // One capture on its way from the camera's frame to saved pictures. Lives on its worker's thread
 // for as long as that takes.
@@ -23,7 +24,8 @@ public:
     CaptureTask(CSingleImageProThread &worker, const QJsonObject &rules, QSize tile);
 
     // Takes the frame, and gives up its pixels as early as it can. Reports at least one picture.
-    void Run(cv::Mat frame);
+    // Saves when the turn has come, or at once without one.
+    void Run(cv::Mat frame, const SavingTurn *turn);
 
 private:
     using Step = std::function<bool(cv::Mat &picture, cv::Mat &result)>;

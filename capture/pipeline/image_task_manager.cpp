@@ -114,6 +114,8 @@ bool CImageProThreadManager::StartNextTask(CSingleImageProThread &worker)
     worker.SetTaskData(task->jsRules);
     worker.SetTaskId(task->iId);
     worker.SetScaleSize(task->iScaleWidth, task->iScaleHeight);
+    if (task->jsRules["MultiType"].toInt(-1) < 0) // a capture
+        worker.TakeSavingTurn();
     worker.start();
     return true;
 }

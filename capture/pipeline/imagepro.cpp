@@ -5,6 +5,7 @@
 #include "capture/pipeline/capture_task.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/pipeline/merge_task.h"
+#include "capture/pipeline/saving_turn.h"
 
 #include <QReadWriteLock>
 
@@ -56,6 +57,11 @@ void CSingleImageProThread::run()
     m_bBusy = false;
 }
 
+void CSingleImageProThread::TakeSavingTurn()
+{
+    m_savingTurn = std::make_unique<SavingTurn>(m_jsTaskData["SavePath"].toString());
+}
+
 void CSingleImageProThread::do_image_process()
 {
     const int id = m_jsTaskData["ModuleIdx"].toInt(-1);
@@ -65,11 +71,12 @@ void CSingleImageProThread::do_image_process()
         m_iJpgQuality = m_jsTaskData["JpgQuality"].toInt(90);
         Guarded(__FUNCTION__, [this] {
             CaptureTask task(*this, m_jsTaskData, {m_iScaleWidth, m_iScaleHeight});
-            task.Run(std::move(m_matBuffer));
+            task.Run(std::move(m_matBuffer), m_savingTurn.get());
             return true;
         });
         emit sg_oneTaskFinished(id, m_jsTaskData["Multipage"].toBool(), false);
     }
+    m_savingTurn.reset();
     m_matBuffer.release();
     emit sg_taskProcessFinished(std::exchange(m_iTaskId, 0));
 }

@@ -8,7 +8,10 @@
 #include <QImage>
 #include <QThread>
 #include <atomic>
+#include <memory>
 #include <vector>
+
+class SavingTurn;
 
 // One image worker. Its manager hands it a task while it is idle and starts its thread; run() then
 // turns the frame into saved pictures, or saved pictures into a document, and reports by signal.
@@ -28,6 +31,7 @@ public:
     void SetTaskData(QJsonObject rules);
     void SetTaskId(int id);
     void SetScaleSize(int width, int height);
+    void TakeSavingTurn(); // captures of one folder are saved in the order of these calls
     bool IsBusy() const { return m_bBusy; }
 
     void run() override;
@@ -123,4 +127,5 @@ private:
     cv::Mat m_matBuffer;
     int m_iTaskId = 0;
     std::atomic<bool> m_bBusy{false};
+    std::unique_ptr<SavingTurn> m_savingTurn;
 };

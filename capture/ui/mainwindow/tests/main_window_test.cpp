@@ -239,6 +239,26 @@ TEST_F(MainWindow, NumbersPagesInTheOrderInWhichTheyWerePressed)
     EXPECT_THAT(folders, ElementsAre("pages", "book", "quick"));
 }
 
+// Both go into one folder, under running numbers.
+TEST_F(MainWindow, NumbersFilesInTheOrderInWhichTheyWerePressed)
+{
+    PlugIn().Show(DeskScene::Book);
+    Store(Config());
+    OpenWindow();
+    QJsonObject book = Rule(In("pages"));
+    book["SetCutPageType"] = 3;
+    window->on_rulesChanged(book);
+    EXPECT_TRUE(Press());
+    window->on_rulesChanged(Rule(In("pages")));
+    EXPECT_TRUE(Press());
+
+    auto *pages = window->findChildren<CImageListWidget *>().last();
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return pages->GetAllSelectedFileName().size() == 3; }, 60000));
+    const QStringList files = pages->GetAllSelectedFileName();
+    EXPECT_TRUE(std::is_sorted(files.begin(), files.end())) << qPrintable(files.join('\n'));
+}
+
 TEST_F(MainWindow, MergesCardsAndKeepsTheirSidesWhenThatFails)
 {
     PlugIn().Show(DeskScene::Card);
