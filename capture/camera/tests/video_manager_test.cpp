@@ -5,6 +5,8 @@
 #include <atomic>
 #include <chrono>
 #include <gtest/gtest.h>
+#include <opencv2/imgcodecs.hpp>
+#include <opencv2/imgproc.hpp>
 #include <thread>
 
 using namespace std::chrono_literals;
@@ -221,13 +223,18 @@ TEST_F(VideoManager, ScalesToAddedSizes)
     int width = 3742, height = 2806;
     ASSERT_EQ(0, manager.SetResolution(SLOT_DOC, width, height, false));
     EXPECT_EQ(1600, Frame(SLOT_DOC).width);
+    camera.Stall(true); // the same frame from here on
+    std::this_thread::sleep_for(100ms);
     ASSERT_TRUE(manager.GetImageData(SLOT_DOC, image, scale));
-    EXPECT_EQ(3742, image.width);
-    EXPECT_EQ(2806, image.height);
-    EXPECT_EQ(3742 * 2806 * 3, image.length);
     EXPECT_EQ(1.0f, scale);
+    ASSERT_EQ(3742 * 2806 * 3, image.length);
+
+    ImageBuffer frame;
+    ASSERT_TRUE(manager.GetFrameData(SLOT_DOC, frame));
+    cv::Mat expected = cv::imdecode(cv::Mat(1, frame.length, CV_8U, frame.data), cv::IMREAD_COLOR);
+    cv::resize(expected, expected, {3742, 2806});
     const cv::Mat picture(image.height, image.width, CV_8UC3, image.data);
-    EXPECT_GT(cv::PSNR(picture, camera.Picture(3742, 2806)), 25);
+    EXPECT_EQ(0, cv::norm(picture, expected, cv::NORM_INF));
 }
 
 TEST_F(VideoManager, ChoosesTheNearestSizeThatTheCameraCanDo)
