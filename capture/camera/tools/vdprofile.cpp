@@ -4,6 +4,7 @@
 #include "capture/camera/profile/device_license_manager.h"
 #include "common/safe_file.h"
 
+#include <QCoreApplication>
 #include <fstream>
 #include <iostream>
 #include <iterator>
@@ -76,6 +77,7 @@ int Number(const std::string &path, const std::string &source)
 
 int main(int argc, char **argv)
 {
+    const QCoreApplication application(argc, argv); // a key may be given beside the program
     const std::string command = argc > 1 ? argv[1] : "";
     if (command == "pack" && argc == 4)
         return Pack(argv[2], argv[3]);
