@@ -155,12 +155,18 @@ void VidorraQTMainWindow::on_shortCutQWE()
     QJsonObject rule;
     if (!m_pDocButtons->GetButtonDataById(index, rule))
         return;
-    if (index == m_pDocButtons->GetCurrentCheckedButton(0))
+    const bool isCurrent = index == m_pDocButtons->GetCurrentCheckedButton(0);
+    if (isCurrent)
         // The operator may have chosen another cut on the preview; it stays.
         rule["SetCutPageType"] = m_pVideoFrame->GetCutPageType();
     else
         m_pDocButtons->SetButtonChecked(index, true);
+    const int cardRun = m_iCardRun;
     on_rulesChanged(rule);
+    if (isCurrent && cardRun != 0 && m_iCardRun != 0) {
+        m_iCardRun = cardRun; // a card's second side follows its first by the same keys
+        ShowCardTip();
+    }
     SingleShot();
 }
 

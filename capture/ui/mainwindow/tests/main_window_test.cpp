@@ -282,6 +282,24 @@ TEST_F(MainWindow, MergesCardsAndKeepsTheirSidesWhenThatFails)
     EXPECT_EQ(Tiles().size(), 4);
 }
 
+TEST_F(MainWindow, MergesCardsThatAreCapturedByShortCut)
+{
+    PlugIn().Show(DeskScene::Card);
+    QJsonObject config = Config();
+    QJsonObject card = Rule(In("sides"));
+    card["CardMerge"] = true;
+    config["DOC"] = QJsonArray{card};
+    Store(config);
+    OpenWindow(); // captures the first side
+    for (QAction *action : window->actions()) {
+        if (action->shortcut() != QKeySequence("Ctrl+Q"))
+            continue;
+        QTest::qWait(kSpacing);
+        action->trigger();
+    }
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 60000));
+}
+
 TEST_F(MainWindow, AsksForOneNameAtATime)
 {
     PlugIn();
