@@ -29,6 +29,7 @@ public:
     std::optional<Capture> TakeNext();
 
     bool IsEmpty() const { return m_captures.empty(); }
+    size_t Size() const { return m_captures.size(); }
 
 private:
     struct Entry

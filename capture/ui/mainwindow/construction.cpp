@@ -117,11 +117,17 @@ void VidorraQTMainWindow::FinishCaptures()
 {
     m_bClosing = true;
     hide();
-    QElapsedTimer waiting;
-    waiting.start();
-    while ((!m_captures->IsEmpty() || !m_waitingCardPairs.isEmpty()) &&
-           waiting.elapsed() < kPatienceAtClosing)
+    QElapsedTimer sinceProgress;
+    sinceProgress.start();
+    size_t left = m_captures->Size();
+    while (!m_captures->IsEmpty() || !m_waitingCardPairs.isEmpty()) {
+        if (std::exchange(left, m_captures->Size()) != m_captures->Size())
+            sinceProgress.start();
+        else if (sinceProgress.hasExpired(kPatienceAtClosing))
+            break;
+        // The device watch's timer wakes this up, if nothing else does.
         QApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
+    }
 }
 
 void VidorraQTMainWindow::Tell(const QString &strTitle, const QString &strText,
