@@ -17,6 +17,7 @@ constexpr float pixelTolerance = 20;      // degrees, of a pixel's direction aga
 constexpr double angleStep = 0.2;         // degrees
 constexpr float minEdgeLength = 1 / 5.0f; // of the side, in votes
 constexpr float minAreaRatio = 0.03f;
+constexpr float minSideInDetail = 400; // pixels of the longer side while its edges are sought
 
 // The strong edges of the shrunk picture and the directions in which they run.
 struct EdgePicture
@@ -164,7 +165,22 @@ cv::Mat CCutPage::GetCutPerspectiveTransform(cv::Mat source, cv::RotatedRect rec
     if (IsEmptyPicture(source))
         return {};
     scale = std::max(scale, 0.1f);
-    const int margin = static_cast<int>(std::max(rect.size.width, rect.size.height) * 0.05f);
+    const float longerSide = std::max(rect.size.width, rect.size.height);
+    const float detail = std::min(minSideInDetail / std::max(longerSide, 1.0f), 1.0f);
+    // The scale that finds pages shows too little of a small card: look at it alone, and closer.
+    if (scale < detail) {
+        const cv::RotatedRect wide(rect.center, rect.size * 1.5f, rect.angle);
+        const cv::Rect around = wide.boundingRect() & cv::Rect({}, source.size());
+        rect.center -= cv::Point2f(around.tl());
+        const cv::Mat transform =
+            around.empty()
+                ? cv::Mat()
+                : GetCutPerspectiveTransform(source(around), rect, outputSize, thresholdFactor,
+                                             medianSize, kernelSize, padding, detail);
+        const cv::Matx33d shift(1, 0, -around.x, 0, 1, -around.y, 0, 0, 1);
+        return transform.empty() ? transform : transform * cv::Mat(shift);
+    }
+    const int margin = static_cast<int>(longerSide * 0.05f);
     const int bandWidth = static_cast<int>(static_cast<float>(margin) * scale);
 
     cv::Mat gray;
