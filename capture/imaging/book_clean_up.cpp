@@ -90,6 +90,16 @@ cv::Mat LetterEdges(const cv::Mat &picture)
     return edges;
 }
 
+// Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
+cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
+{
+    const int reach = std::max(noise.rows, noise.cols) / 100;
+    cv::Mat halo, kept;
+    cv::dilate(noise, halo, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
+    cv::dilate(content, kept, cv::Mat::ones(5, 5, CV_8U));
+    return noise | (halo & ~kept);
+}
+
 } // namespace
 
 void CDewarpImage::DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &noise, int pageEdge,
@@ -139,7 +149,7 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     WhitenDarkSides(picture, sides);
     // Letters keep the colours that they were photographed with.
     original.copyTo(picture, content & LetterEdges(picture) & ~sides);
-    picture.setTo(cv::Scalar::all(255), noise);
+    picture.setTo(cv::Scalar::all(255), WithHalo(noise, content));
 }
 
 } // namespace pagecam
