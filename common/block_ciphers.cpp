@@ -46,6 +46,37 @@ void XorBlock(uint8_t *block, const uint8_t *other)
         block[i] ^= other[i];
 }
 
+// Every block is mixed with the cipher text of the one before it.
+bool TripleDes(const void *source, uint32_t length, const void *key, void *destination,
+               bool encrypt)
+{
+    if (!AreWholeBlocks(source, length, key, destination))
+        return false;
+    const auto *keyBytes = static_cast<const uint8_t *>(key);
+    const RoundKeys key1(keyBytes), key2(keyBytes + 8), key3(keyBytes + 16);
+    auto *block = static_cast<uint8_t *>(destination);
+    memmove(block, source, length);
+    uint8_t chain[kBlock], cipherText[kBlock];
+    memcpy(chain, kInitialisationVector, kBlock);
+    for (uint32_t i = 0; i < length; i += kBlock, block += kBlock) {
+        if (encrypt) {
+            XorBlock(block, chain);
+            key1.Apply(block, true);
+            key2.Apply(block, false);
+            key3.Apply(block, true);
+            memcpy(chain, block, kBlock);
+        } else {
+            memcpy(cipherText, block, kBlock);
+            key3.Apply(block, false);
+            key2.Apply(block, true);
+            key1.Apply(block, false);
+            XorBlock(block, chain);
+            memcpy(chain, cipherText, kBlock);
+        }
+    }
+    return true;
+}
+
 } // namespace
 
 bool CEncryptionManager::EncryptDES(const void *source, uint32_t length, const void *key,
@@ -63,42 +94,13 @@ bool CEncryptionManager::DecryptDES(const void *source, uint32_t length, const v
 bool CEncryptionManager::Encrypt3DES(const void *source, uint32_t length, const void *key,
                                      void *destination)
 {
-    if (!AreWholeBlocks(source, length, key, destination))
-        return false;
-    const auto *keyBytes = static_cast<const uint8_t *>(key);
-    const RoundKeys key1(keyBytes), key2(keyBytes + 8), key3(keyBytes + 16);
-    auto *block = static_cast<uint8_t *>(destination);
-    memmove(block, source, length);
-    const uint8_t *chain = kInitialisationVector;
-    for (uint32_t i = 0; i < length; i += kBlock, chain = block, block += kBlock) {
-        XorBlock(block, chain);
-        key1.Apply(block, true);
-        key2.Apply(block, false);
-        key3.Apply(block, true);
-    }
-    return true;
+    return TripleDes(source, length, key, destination, true);
 }
 
 bool CEncryptionManager::Decrypt3DES(const void *source, uint32_t length, const void *key,
                                      void *destination)
 {
-    if (!AreWholeBlocks(source, length, key, destination))
-        return false;
-    const auto *keyBytes = static_cast<const uint8_t *>(key);
-    const RoundKeys key1(keyBytes), key2(keyBytes + 8), key3(keyBytes + 16);
-    auto *block = static_cast<uint8_t *>(destination);
-    memmove(block, source, length);
-    uint8_t chain[kBlock], cipherText[kBlock];
-    memcpy(chain, kInitialisationVector, kBlock);
-    for (uint32_t i = 0; i < length; i += kBlock, block += kBlock) {
-        memcpy(cipherText, block, kBlock);
-        key3.Apply(block, false);
-        key2.Apply(block, true);
-        key1.Apply(block, false);
-        XorBlock(block, chain);
-        memcpy(chain, cipherText, kBlock);
-    }
-    return true;
+    return TripleDes(source, length, key, destination, false);
 }
 
 bool CEncryptionManager::EncryptTEA(const void *source, uint32_t length, const char *key,

@@ -173,6 +173,8 @@ bool CLogWriter::RunWriteLogThread()
 {
     if (m_threadRuns)
         return true;
+    if (m_path.empty())
+        return false;
     m_stop = false;
     m_threadRuns = pthread_create(&m_thread, nullptr, WriteLogThread, this) == 0;
     return m_threadRuns;

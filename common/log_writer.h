@@ -33,7 +33,7 @@ public:
         __attribute__((format(printf, 4, 5)));
     void WriteLogWithFuncNameExW(const char *function, int line, const wchar_t *format, ...);
 
-    // Starts the background thread unless it runs; false when that fails.
+    // Starts the background thread unless it runs; false when that fails or logging is off.
     bool RunWriteLogThread();
     static void *WriteLogThread(void *writer);
 

@@ -66,7 +66,8 @@ int main(int argc, char **argv)
     if (arguments.size() != 4)
         return Fail("usage: vgbrand SETTINGS.json PROGRAM FOLDER");
     const QString program = arguments[2], folder = arguments[3];
-    if (QFileInfo(program).absolutePath() == QFileInfo(folder).absoluteFilePath())
+    if (QFileInfo(folder).exists() &&
+        QFileInfo(program).canonicalPath() == QFileInfo(folder).canonicalFilePath())
         return Fail("the folder must not be that of the unbound program");
 
     QByteArray text;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QColor>
+#include <QPointer>
 #include <QString>
 #include <QTimer>
 #include <QWidget>
@@ -41,7 +42,7 @@ private:
     QLabel *m_pLabel = nullptr;
     QTimer m_timer;
     int m_iLiveTimeMs = -1;
-    QWidget *m_pPlacement;
+    QPointer<QWidget> m_pPlacement;
     Qt::Alignment m_position;
     int m_iFontSize = 25;
 };

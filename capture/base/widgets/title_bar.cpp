@@ -75,6 +75,7 @@ TitleBar::TitleBar(int style, QWidget *parent)
     CreateConnects();
     setButtonType(SETTING_MIN_MAX_CLOSE_BUTTON);
     SetMenu(nullptr);
+    parent->installEventFilter(this);
 }
 
 TitleBar::~TitleBar() = default;
@@ -264,20 +265,35 @@ void TitleBar::getRestoreInfo(QPoint &position, QSize &size)
 
 void TitleBar::ShowMax()
 {
-    saveRestoreInfo(m_pParentWindow->pos(), m_pParentWindow->size());
     m_pParentWindow->showMaximized();
-    SetButtonPicture(m_pButtonMax, "app_window_restore");
-    m_pButtonMax->setToolTip(tr("restore"));
-    m_bMaximized = true;
 }
 
 void TitleBar::ShowRestore()
 {
     m_pParentWindow->showNormal();
-    m_pParentWindow->setGeometry(QRect(m_restorePos, m_restoreSize));
-    SetButtonPicture(m_pButtonMax, "app_window_maximize");
-    m_pButtonMax->setToolTip(tr("maximize"));
-    m_bMaximized = false;
+    if (m_restoreSize.isValid())
+        m_pParentWindow->setGeometry(QRect(m_restorePos, m_restoreSize));
+}
+
+bool TitleBar::eventFilter(QObject *watched, QEvent *event)
+{
+    if (watched == m_pParentWindow && event->type() == QEvent::WindowStateChange)
+        FollowWindowState();
+    return QWidget::eventFilter(watched, event);
+}
+
+// The desktop maximises and restores windows too: by key, or when one is dragged under Wayland.
+void TitleBar::FollowWindowState()
+{
+    if (m_bMaximized == m_pParentWindow->isMaximized())
+        return;
+    m_bMaximized = !m_bMaximized;
+    if (m_bMaximized) {
+        const QRect normal = m_pParentWindow->normalGeometry();
+        saveRestoreInfo(normal.topLeft(), normal.size());
+    }
+    SetButtonPicture(m_pButtonMax, m_bMaximized ? "app_window_restore" : "app_window_maximize");
+    m_pButtonMax->setToolTip(m_bMaximized ? tr("restore") : tr("maximize"));
 }
 
 void TitleBar::SetBorder(int side, int width, QColor color)

@@ -93,6 +93,7 @@ protected:
     void mouseMoveEvent(QMouseEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
     struct Border
@@ -108,6 +109,7 @@ private:
     void SetButtonPicture(QToolButton *button, const QString &picture);
     QString Picture(const QString &name) const;
     void UpdateWindowMenu();
+    void FollowWindowState();
     bool MayMaximize() const;
     void Drag(QPoint cursor);
     void Drop(QPoint cursor);
@@ -133,8 +135,7 @@ private:
     QToolButton *m_pButtonSetting = nullptr;
     QColor m_background{153, 153, 153};
     std::array<Border, 4> m_borders; // top, right, bottom, left
-    // What the bar did itself; the window manager's doings don't count.
-    bool m_bMaximized = false;
+    bool m_bMaximized = false;       // as the last change of the window's state said
     QPoint m_restorePos;
     QSize m_restoreSize;
     bool m_bPressed = false;

@@ -108,6 +108,17 @@ TEST_F(TitleBarTest, DoubleClickMaximizesAndRestores)
     }
 }
 
+TEST_F(TitleBarTest, SeesWhatTheDesktopDoesToTheWindow)
+{
+    window.showMaximized(); // as by key, without the bar
+    EXPECT_EQ(Button("ButtonMax")->toolTip(), "restore");
+    bar->onclick_max();
+    EXPECT_EQ(window.geometry(), QRect(200, 150, 400, 300));
+    bar->ShowMax();
+    window.showNormal();
+    EXPECT_EQ(Button("ButtonMax")->toolTip(), "maximize");
+}
+
 TEST_F(TitleBarTest, ATremblingDoubleClickDoesNotRestoreAgain)
 {
     Send(QEvent::MouseButtonDblClick, {300, 160});
