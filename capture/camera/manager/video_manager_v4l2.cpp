@@ -95,6 +95,7 @@ void CVideoManagerV4L2::Publish(int slot, const tagVideoDeviceInfo *camera)
         return;
     }
     StopDevice(slot);
+    m_iOpenCount[slot] = 0;
     m_deviceInfo[slot] = camera ? *camera : tagVideoDeviceInfo();
     m_deviceInfo[slot].m_currentResolution = m_deviceInfo[slot].m_defaultResolution;
     m_bDeviceFound[slot] = camera != nullptr;
@@ -126,21 +127,26 @@ int CVideoManagerV4L2::OpenDevice(int slot)
     const QWriteLocker lock(&m_lock[slot]);
     if (!m_bDeviceFound[slot])
         return CAMERA_NOT_FOUND; // went since
-    int openCount = m_iOpenCount[slot];
     if (m_pDevice[slot] && m_pDevice[slot]->GetStreamingStatus() != CUVCInput::STREAMING_ON)
         StopDevice(slot); // it was unplugged; its openers get the new one
-    if (!m_pDevice[slot]) {
-        tagResolution legal{0, 0, 0, true};
-        const int result =
-            ChooseSize(slot, tagResolution(m_deviceInfo[slot].m_currentResolution), legal);
-        if (result != 0)
-            return result;
-        if (!StartDevice(slot, {legal, m_deviceInfo[slot].m_iVideoType}))
-            return CAMERA_NOT_STARTED;
+    const int result = m_pDevice[slot] ? 0 : StartInCurrentSize(slot);
+    if (result != 0) {
+        m_iOpenCount[slot] = 0;
+        return result;
     }
-    m_iOpenCount[slot] = ++openCount;
+    const int openCount = ++m_iOpenCount[slot];
     CAMERA_DEBUG("OpenTimes[%d]:%d.", slot, openCount);
     return 0;
+}
+
+int CVideoManagerV4L2::StartInCurrentSize(int slot)
+{
+    const tagResolution current = m_deviceInfo[slot].m_currentResolution;
+    tagResolution legal{0, 0, 0, true};
+    const int result = ChooseSize(slot, current, legal);
+    if (result != 0)
+        return result;
+    return StartDevice(slot, {legal, m_deviceInfo[slot].m_iVideoType}) ? 0 : CAMERA_NOT_STARTED;
 }
 
 int CVideoManagerV4L2::CloseDevice(int slot, bool force)
@@ -150,10 +156,12 @@ int CVideoManagerV4L2::CloseDevice(int slot, bool force)
     const QWriteLocker lock(&m_lock[slot]);
     if (!m_pDevice[slot])
         return 0;
-    if (force || m_iOpenCount[slot] <= 1)
+    if (force || m_iOpenCount[slot] <= 1) {
         StopDevice(slot);
-    else
+        m_iOpenCount[slot] = 0;
+    } else {
         --m_iOpenCount[slot];
+    }
     return 0;
 }
 
@@ -174,16 +182,16 @@ int CVideoManagerV4L2::SetResolution(int slot, int &width, int &height, bool)
         return result;
 
     const StreamFormat former = m_running[slot];
-    const int openCount = m_iOpenCount[slot];
-    StopDevice(slot);
+    StopDevice(slot); // the slot counts as open meanwhile
     std::this_thread::sleep_for(kRestartPause);
     if (!StartDevice(slot, {legal, camera.m_iVideoType})) {
         camera.m_currentResolution = formerSize;
         camera.m_iVideoType = former.videoType;
-        if (!StartDevice(slot, former))
+        if (!StartDevice(slot, former)) {
+            m_iOpenCount[slot] = 0;
             return CAMERA_NOT_STARTED;
+        }
     }
-    m_iOpenCount[slot] = openCount;
     return 0;
 }
 
@@ -223,7 +231,6 @@ void CVideoManagerV4L2::StopDevice(int slot)
     if (m_pDevice[slot])
         m_pDevice[slot]->Stop(); // here, not in whichever thread drops the last reference
     m_pDevice[slot].reset();
-    m_iOpenCount[slot] = 0;
 }
 
 std::shared_ptr<CUVCInput> CVideoManagerV4L2::Device(int slot)
@@ -264,12 +271,11 @@ bool CVideoManagerV4L2::GetImageData(int slot, ImageBuffer &image, float &scale)
         image = ImageBuffer();
         return false;
     }
-    const tagResolution current = GetDeviceInfo(slot).m_currentResolution;
-    int widthInUse = image.width;
-    if (current.m_iWidth > 0 && current.m_iHeight > 0 &&
-        (current.m_iWidth != image.width || current.m_iHeight != image.height)) {
-        cv::resize(picture, picture, {current.m_iWidth, current.m_iHeight}, 0, 0, cv::INTER_LINEAR);
-        widthInUse = current.m_iWidth;
+    int width = 0, height = 0, widthInUse = image.width;
+    GetResolution(slot, width, height);
+    if (width > 0 && height > 0 && (width != image.width || height != image.height)) {
+        cv::resize(picture, picture, {width, height}, 0, 0, cv::INTER_LINEAR);
+        widthInUse = width;
     }
     scale = static_cast<float>(widthInUse) / static_cast<float>(picture.cols);
     if (!picture.isContinuous())

@@ -6,7 +6,8 @@
 #include <memory>
 #include <mutex>
 
-// The video manager over V4L2. A slot's device is set exactly while its open count is above 0.
+// The video manager over V4L2. Outside a slot's lock, its device is set exactly while its open
+// count is above 0.
 //
 // Locks are taken in this order: m_checkMutex or m_openMutex, then one slot's lock; nobody holds
 // two slots' locks.
@@ -45,8 +46,9 @@ private:
     void Publish(int slot, const tagVideoDeviceInfo *camera);
     // These are called with the slot's lock held for writing.
     int ChooseSize(int slot, const tagResolution &target, tagResolution &legal);
+    int StartInCurrentSize(int slot); // 0 or a CameraResult
     bool StartDevice(int slot, const StreamFormat &format);
-    void StopDevice(int slot);
+    void StopDevice(int slot); // leaves the open count to the caller
 
     std::shared_ptr<CUVCInput> Device(int slot);
 

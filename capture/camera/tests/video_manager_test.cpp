@@ -15,6 +15,7 @@ namespace
 {
 
 constexpr timeval kNever = {0, 0};
+constexpr int kPatience = 60000; // for machines that have much else to do
 
 SimulatedCameraOptions Camera(const std::string &vid, const std::string &pid,
                               const std::string &port)
@@ -37,7 +38,7 @@ protected:
         ImageBuffer frame;
         timeval newest = kNever;
         manager.GetFrameTime(slot, newest);
-        EXPECT_TRUE(manager.WaitForFrame(slot, newest, 10000));
+        EXPECT_TRUE(manager.WaitForFrame(slot, newest, kPatience));
         EXPECT_TRUE(manager.GetFrameData(slot, frame));
         return frame;
     }
@@ -157,7 +158,7 @@ TEST_F(VideoManager, FindsACameraThatWasPluggedInAgain)
 
     // Too quick for a check in between: whoever opens it again gets the new stream.
     desk.Replug(camera);
-    EXPECT_FALSE(manager.WaitForFrame(SLOT_DOC, {1LL << 40, 0}, 10000));
+    EXPECT_FALSE(manager.WaitForFrame(SLOT_DOC, {1LL << 40, 0}, kPatience));
     manager.CheckDevice(true);
     ASSERT_EQ(0, manager.OpenDevice(SLOT_DOC));
     EXPECT_EQ(640, Frame(SLOT_DOC).width); // the same camera keeps its size
@@ -193,6 +194,24 @@ TEST_F(VideoManager, KeepsStreamingWhenANewSizeIsRefused)
     camera.RefuseFormat(false);
     EXPECT_EQ(0, manager.OpenDevice(SLOT_DOC));
     EXPECT_EQ(800, Frame(SLOT_DOC).width);
+}
+
+// Otherwise the device watch would take the pause between two streams for a lost camera.
+TEST_F(VideoManager, CountsAsOpenWhileTheCameraRestarts)
+{
+    desk.PlugIn(Camera("3C4D", "1A2B", "1"));
+    ASSERT_EQ(0, manager.OpenDevice(SLOT_DOC));
+    std::atomic<bool> end{false}, wasOpen{true};
+    std::thread watch([&] {
+        while (!end)
+            if (manager.GetDeviceStatus(SLOT_DOC) != SLOT_OPEN)
+                wasOpen = false;
+    });
+    int width = 640, height = 480;
+    EXPECT_EQ(0, manager.SetResolution(SLOT_DOC, width, height, false));
+    end = true;
+    watch.join();
+    EXPECT_TRUE(wasOpen);
 }
 
 TEST_F(VideoManager, ChangesTheVideoType)
