@@ -71,6 +71,8 @@ int CUVCInput::Run()
 {
     if (video_info.streamingState == STREAMING_ON)
         return -2;
+    if (grabThread.joinable())
+        Stop(); // the camera disappeared: it wants Init first
     if (EnableVideo() != 0) {
         CAMERA_DEBUG("Unable to start capture.");
         CloseCamera();

@@ -43,7 +43,7 @@ int CUVCInput::InitCamera()
 int CUVCInput::InitV4l2()
 {
     const char *path = video_info.devicePath.c_str();
-    video_info.fd = open(path, O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    video_info.fd = V4l2Util::OpenNode(path, O_NONBLOCK);
     if (video_info.fd < 0) {
         const int error = errno;
         perror("ERROR opening V4L interface.");

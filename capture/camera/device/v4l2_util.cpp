@@ -9,18 +9,21 @@
 #include <fcntl.h>
 #include <linux/videodev2.h>
 #include <sys/ioctl.h>
+#include <unistd.h>
 
 namespace
 {
 
 constexpr int kCalls = 5;
 
-int OpenNode(const std::string &path)
-{
-    return open(path.c_str(), O_RDWR | O_CLOEXEC);
-}
-
 } // namespace
+
+int V4l2Util::OpenNode(const std::string &path, int flags)
+{
+    if (access(path.c_str(), F_OK) != 0)
+        return -1;
+    return open(path.c_str(), O_RDWR | O_CLOEXEC | flags);
+}
 
 int V4l2Util::xioctl(int descriptor, unsigned long request, void *argument)
 {

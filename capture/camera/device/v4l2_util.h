@@ -21,6 +21,10 @@ struct ControlRange
 class V4l2Util
 {
 public:
+    // Opens a node for reading and writing; -1 with errno. A camera that was unplugged has none,
+    // which is seen without trying: tools that simulate devices stumble over many vain attempts.
+    static int OpenNode(const std::string &path, int flags = 0);
+
     // Repeats an interrupted or not yet possible request, five calls in all.
     static int xioctl(int descriptor, unsigned long request, void *argument);
 

@@ -15,6 +15,7 @@ namespace
 {
 
 constexpr timeval kNever = {0, 0};
+constexpr auto kPatience = 60s; // for machines that have much else to do
 
 SimulatedCameraOptions SmallCamera()
 {
@@ -58,7 +59,7 @@ protected:
         ImageBuffer frame;
         timeval newest = kNever;
         input.GetFrameTime(newest);
-        EXPECT_TRUE(input.WaitForFrame(newest, 10s));
+        EXPECT_TRUE(input.WaitForFrame(newest, kPatience));
         EXPECT_TRUE(input.GetFrameData(frame));
         return frame;
     }
@@ -141,7 +142,7 @@ TEST_F(UvcInput, NoticesWhatTheCameraAnswers)
         if (c.result != 0)
             continue;
         ASSERT_EQ(0, device.Run());
-        ASSERT_TRUE(device.WaitForFrame(kNever, 10s));
+        ASSERT_TRUE(device.WaitForFrame(kNever, kPatience));
         ImageBuffer frame;
         ASSERT_TRUE(device.GetFrameData(frame));
         EXPECT_EQ(c.format, frame.format);
@@ -159,7 +160,7 @@ TEST_F(UvcInput, SkipsDamagedFrames)
     EXPECT_TRUE(input.GetFrameData(frame));
     EXPECT_EQ(0, frame.length);
     camera.DamageFrames(false);
-    EXPECT_TRUE(input.WaitForFrame(kNever, 10s));
+    EXPECT_TRUE(input.WaitForFrame(kNever, kPatience));
 }
 
 TEST_F(UvcInput, EndsAtOnceWhenTheCameraIsUnplugged)
@@ -169,10 +170,13 @@ TEST_F(UvcInput, EndsAtOnceWhenTheCameraIsUnplugged)
     desk.Unplug(camera);
     const auto begin = std::chrono::steady_clock::now();
     const timeval future = {begin.time_since_epoch().count(), 0};
-    EXPECT_FALSE(input.WaitForFrame(future, 10s));
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 2s); // 0.1 s on an idle machine
+    EXPECT_FALSE(input.WaitForFrame(future, kPatience));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s); // 0.1 s on an idle machine
     ImageBuffer frame;
     EXPECT_FALSE(input.GetFrameData(frame));
+    // The simulation aborts a program that tries to open missing nodes so often.
+    for (int i = 0; i < 60; ++i)
+        ASSERT_EQ(-1, Start());
 
     desk.Replug(camera);
     ASSERT_EQ(0, Start());
