@@ -19,6 +19,15 @@ constexpr int kNoSuchCamera = 1;
 
 } // namespace
 
+std::shared_ptr<CVideoDeviceBase> CVideoDeviceBase::pKeyDevice;
+
+std::shared_ptr<CVideoDeviceBase> CVideoDeviceBase::GetInstance()
+{
+    if (!pKeyDevice)
+        pKeyDevice = std::make_shared<CKeyDeviceLinux>();
+    return pKeyDevice;
+}
+
 CKeyDeviceLinux::CKeyDeviceLinux() = default;
 
 CKeyDeviceLinux::~CKeyDeviceLinux() = default;

@@ -19,6 +19,11 @@ public:
     ~CKeyDeviceLinux() override;
 
     int RefreshDevices() override;
+    // The same from the kernel's video devices alone, without their names: the number of cameras,
+    // -1995 when there is none, or -1996 or -2000 when the kernel's list is missing or empty.
+    int RefreshDevicesBy_sys_class_video4linux();
+    // From a text such as "usb:v1E4Ep0110d0100..."; false leaves the record as it was.
+    static bool GetVidPidByModaliasFile(std::string path, tagVideoDeviceInfo &info);
 
     int FindDOCDevice(tagVideoDeviceInfo &info) override;
     int FindPORDevice(tagVideoDeviceInfo &info) override;

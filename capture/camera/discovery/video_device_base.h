@@ -12,6 +12,10 @@
 class CVideoDeviceBase
 {
 public:
+    // An enumerator for the whole process, made at the first call. Like any other it serves one
+    // thread at a time.
+    static std::shared_ptr<CVideoDeviceBase> GetInstance();
+
     virtual ~CVideoDeviceBase() = default;
 
     virtual int RefreshDevices() = 0; // number of cameras
@@ -27,4 +31,7 @@ public:
     virtual int AddExtraADVDevice(std::string vid, std::string pid, tagVideoDeviceInfo &info) = 0;
     virtual int AddExtraPORIRDevice(std::string vid, std::string pid, tagVideoDeviceInfo &info) = 0;
     virtual int AddExtraADVIRDevice(std::string vid, std::string pid, tagVideoDeviceInfo &info) = 0;
+
+private:
+    static std::shared_ptr<CVideoDeviceBase> pKeyDevice;
 };

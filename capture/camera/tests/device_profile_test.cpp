@@ -1,4 +1,5 @@
 #include "capture/base/cipher_keys.h"
+#include "capture/camera/discovery/camera_kinds.h"
 #include "capture/camera/profile/device_license_manager.h"
 #include "testkit/temporary_folder.h"
 
@@ -105,6 +106,22 @@ TEST_F(DeviceProfile, AnswersForProducts)
     EXPECT_TRUE(profile.GetProductFakeResolutions("0002", "0002", extra)); // the first is broken
     EXPECT_FALSE(profile.GetProductDefaultValue("0002", "0002", size));
     EXPECT_FALSE(profile.GetProductType(" 0ABC", "12EF", type));
+}
+
+// A profile hides every camera that it doesn't list, so the one to start from lists them all.
+TEST_F(DeviceProfile, ListsEveryBuiltInCamera)
+{
+    ASSERT_EQ(0, profile.SetLicenseContent(ReadWhole(DEVICE_PROFILE)));
+    for (const CameraKind *kind : {&kDocumentKind, &kPorKind, &kAdvKind, &kPorIrKind, &kAdvIrKind})
+        for (const CameraKind::Product &product : kind->products)
+            for (const char *pid : product.pids) {
+                SCOPED_TRACE(testing::Message() << product.vid << ":" << pid);
+                std::string type;
+                tagResolution size;
+                std::vector<tagResolution> extra;
+                EXPECT_TRUE(profile.SearchProduct(product.vid, pid, type, size, extra));
+                EXPECT_EQ(kind->profileName, type);
+            }
 }
 
 TEST_F(DeviceProfile, ChangesProducts)

@@ -58,6 +58,20 @@ TEST(Discovery, GivesEachCameraItsOwnNode)
     tagVideoDeviceInfo none;
     EXPECT_EQ(-2000, machine.FindPORIRDevice(none));
     EXPECT_EQ(-1, none.m_iType);
+
+    ASSERT_EQ(3, machine.RefreshDevicesBy_sys_class_video4linux());
+    EXPECT_EQ(cameras[0]->Node(), nodeOf(&CKeyDeviceLinux::FindPORDevice));
+    EXPECT_EQ(cameras[1]->Node(), nodeOf(&CKeyDeviceLinux::FindDOCDevice));
+    EXPECT_EQ(cameras[2]->Node(), nodeOf(&CKeyDeviceLinux::FindADVDevice));
+}
+
+TEST(Discovery, FindsNothingOnAMachineWithoutCameras)
+{
+    SimulatedDesk desk;
+    CKeyDeviceLinux machine;
+    EXPECT_EQ(0, machine.RefreshDevices());
+    EXPECT_GT(0, machine.RefreshDevicesBy_sys_class_video4linux());
+    EXPECT_EQ(CVideoDeviceBase::GetInstance(), CVideoDeviceBase::GetInstance());
 }
 
 TEST(Discovery, DescribesADocumentCamera)

@@ -1,0 +1,66 @@
+// The cameras as the kernel's video devices show them.
+
+#include "capture/camera/discovery/key_device_linux.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+namespace fs = std::filesystem;
+
+namespace
+{
+
+constexpr char kVideoDevices[] = "/sys/class/video4linux";
+constexpr int kNoCamera = -1995;
+constexpr int kNoList = -1996;
+constexpr int kEmptyList = -2000;
+
+std::string ReadText(const std::string &path)
+{
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+} // namespace
+
+int CKeyDeviceLinux::RefreshDevicesBy_sys_class_video4linux()
+{
+    m_vecDevices.clear();
+    std::error_code error;
+    if (!fs::exists(kVideoDevices, error))
+        return kNoList;
+    std::vector<std::string> nodes;
+    for (fs::directory_iterator entry(kVideoDevices, error), end; !error && entry != end;
+         entry.increment(error))
+        nodes.push_back(entry->path().filename());
+    if (nodes.empty())
+        return kEmptyList;
+
+    for (const std::string &node : nodes) {
+        const std::string folder = std::string(kVideoDevices) + "/" + node;
+        const std::string index = ReadText(folder + "/index"); // further nodes have no pictures
+        tagVideoDeviceInfo camera;
+        if ((index.empty() || index[0] == '0') &&
+            GetVidPidByModaliasFile(folder + "/device/modalias", camera)) {
+            camera.m_strPath = "/dev/" + node;
+            m_vecDevices.push_back(camera);
+        }
+    }
+    return m_vecDevices.empty() ? kNoCamera : static_cast<int>(m_vecDevices.size());
+}
+
+bool CKeyDeviceLinux::GetVidPidByModaliasFile(std::string path, tagVideoDeviceInfo &info)
+{
+    const std::string text = ReadText(path);
+    const size_t colon = text.find(':');
+    if (text.size() <= 9 || colon == std::string::npos)
+        return false;
+    const size_t vid = text.find('v', colon), pid = text.find('p', colon);
+    if (vid == std::string::npos || pid == std::string::npos)
+        return false;
+    info.m_strVid = text.substr(vid + 1, 4);
+    info.m_strPid = text.substr(pid + 1, 4);
+    return true;
+}
