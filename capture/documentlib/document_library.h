@@ -31,9 +31,8 @@ using SearchText = int(void *context, const char *localText, int page);
 // In points from the page's top left. The integer is the page.
 using GetSearchResult = bool(void *context, int index, int *page, float *x, float *y, float *width,
                              float *height);
-// Not offered by this library.
 using AddImageToPage = int(void *context, const char *localPicture, int page, float x, float y,
-                           float width, float height);
+                           float width, float height); // not offered by this library
 using SavePDFFile = int(void *context, const char *localPath);
 // Besides the configuration's keys, "folder" says where the pictures go. Answers {"files": [...]}.
 using ParseFile2Images = int(void *context, const char *configuration, int *answerLength);

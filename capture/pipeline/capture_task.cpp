@@ -50,7 +50,7 @@ void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
             v4Log("m_matBuffer is empty.", __FUNCTION__, __LINE__);
             return false;
         }
-        SendEarlyThumbnail(frame);
+        Guarded("SendEarlyThumbnail", [&] { SendEarlyThumbnail(frame); });
         Cut(frame);
         const cv::Size size = frame.size();
         frame.release();
@@ -61,10 +61,17 @@ void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
         ReportFailure();
         return;
     }
+    std::vector<Extras> extras;
+    for (cv::Mat &picture : m_pictures) {
+        extras.push_back(TakeExtras(picture));
+        AddWatermark(picture);
+    }
+    // Only what needs the order waits for it.
     if (turn)
         turn->Wait();
     for (size_t i = 0; i < m_pictures.size(); ++i)
-        if (!Guarded(__FUNCTION__, [&] { return SavePicture(m_pictures[i], static_cast<int>(i)); }))
+        if (!Guarded(__FUNCTION__,
+                     [&] { return SavePicture(m_pictures[i], static_cast<int>(i), extras[i]); }))
             ReportFailure();
 }
 
@@ -103,7 +110,7 @@ void CaptureTask::Cut(const cv::Mat &frame)
 void CaptureTask::KeepWholeFrame(const cv::Mat &frame)
 {
     m_failed = true;
-    SaveErrorPicture(frame);
+    Guarded("SaveErrorPicture", [&] { SaveErrorPicture(frame); });
     m_pictures.assign(1, frame);
     if (m_rules.cutType != CUT_BOOK)
         return;
@@ -191,10 +198,21 @@ void CaptureTask::CleanPages()
     });
 }
 
+// Text recognition reads the page without its watermark.
+CaptureTask::Extras CaptureTask::TakeExtras(cv::Mat &picture)
+{
+    Extras extras;
+    if (m_failed)
+        return extras;
+    if (m_rules.readBarcodes)
+        Guarded("RecognizeBarcode", [&] { extras.codes = ReadBarcodes(picture); });
+    if (m_rules.useOcr)
+        Guarded("SaveOcrCopy", [&] { extras.ocrCopy = SaveOcrCopy(picture); });
+    return extras;
+}
+
 QStringList CaptureTask::ReadBarcodes(cv::Mat &picture)
 {
-    if (!m_rules.readBarcodes || m_failed)
-        return {};
     const bool blackAndWhite = m_rules.colorMode == BLACK_AND_WHITE;
     QStringList codes = ReadBarcodeTexts(picture, blackAndWhite);
     cv::Mat binary;
@@ -204,31 +222,32 @@ QStringList CaptureTask::ReadBarcodes(cv::Mat &picture)
     return codes;
 }
 
-bool CaptureTask::SavePicture(cv::Mat &picture, int index)
+void CaptureTask::AddWatermark(cv::Mat &picture)
 {
-    QStringList codes;
-    Guarded("RecognizeBarcode", [&] {
-        codes = ReadBarcodes(picture);
-        return true;
-    });
-    const QString ocrCopy = m_rules.useOcr && !m_failed ? SaveOcrCopy(picture) : QString();
-    if (m_rules.useWatermark && !m_failed && !picture.empty()) {
+    if (!m_rules.useWatermark || m_failed)
+        return;
+    const bool marked = Guarded("DrawWatermark", [&] {
         MakeOwn(picture);
         DrawWatermark(picture, m_rules.watermark);
-    }
+    });
+    if (!marked)
+        picture.release(); // a copy that must carry its mark isn't saved without
+}
 
+bool CaptureTask::SavePicture(cv::Mat &picture, int index, const Extras &extras)
+{
     // The name stays claimed until the texts beside the picture are written as well.
-    const OutputName name = SaveUnderFreeName(picture, index, codes);
+    const OutputName name = SaveUnderFreeName(picture, index, extras.codes);
     if (name.Path().isEmpty()) {
-        if (!ocrCopy.isEmpty())
-            QFile::remove(ocrCopy);
+        if (!extras.ocrCopy.isEmpty())
+            QFile::remove(extras.ocrCopy);
         return false;
     }
     QJsonArray buttons;
-    if (!codes.isEmpty())
-        buttons.append(BarcodeButton(name.Path(), codes));
-    if (!ocrCopy.isEmpty())
-        buttons.append(OcrButton(name.Path(), ocrCopy));
+    if (!extras.codes.isEmpty())
+        buttons.append(BarcodeButton(name.Path(), extras.codes));
+    if (!extras.ocrCopy.isEmpty())
+        buttons.append(OcrButton(name.Path(), extras.ocrCopy));
     ReportPicture(picture, name.Path(), buttons);
     return true;
 }
@@ -250,7 +269,6 @@ OutputName CaptureTask::SaveUnderFreeName(cv::Mat &picture, int index, const QSt
     }
 }
 
-// Text recognition reads the page without its watermark.
 QString CaptureTask::SaveOcrCopy(const cv::Mat &picture)
 {
     if (AppTempDir().isEmpty())

@@ -29,6 +29,12 @@ public:
 
 private:
     using Step = std::function<bool(cv::Mat &picture, cv::Mat &result)>;
+    // What belongs to a picture besides its pixels.
+    struct Extras
+    {
+        QStringList codes; // the barcodes' texts
+        QString ocrCopy;   // a file for text recognition; empty when there is none
+    };
 
     void SendEarlyThumbnail(cv::Mat &frame);
     void Cut(const cv::Mat &frame);
@@ -38,8 +44,10 @@ private:
     void CleanPages();
     void ForEachPicture(const char *name, const Step &step);
 
+    Extras TakeExtras(cv::Mat &picture);
     QStringList ReadBarcodes(cv::Mat &picture);
-    bool SavePicture(cv::Mat &picture, int index); // false: nothing was saved
+    void AddWatermark(cv::Mat &picture);
+    bool SavePicture(cv::Mat &picture, int index, const Extras &extras); // false: nothing was saved
     OutputName SaveUnderFreeName(cv::Mat &picture, int index, const QStringList &codes);
     QString SaveOcrCopy(const cv::Mat &picture);
     QJsonObject BarcodeButton(const QString &path, const QStringList &codes);

@@ -47,8 +47,9 @@ public:
     static int CheckFileType(QString path); // by the suffix; -2 for unknown ones
     static QString GetTmpFileName();        // without suffix
 
-    // Writes the format that the suffix names: JPEG, BMP, PNG, or one page of TIF or PDF. Never
-    // replaces a file; false when it could not be written whole, and then nothing is left of it.
+    // Writes the format that the suffix names: JPEG, BMP, PNG, or one page of TIF, PDF or OFD.
+    // Never replaces a file; false when it could not be written whole, and then nothing is left of
+    // it.
     bool SaveImage(cv::Mat &picture, QString path, int colorMode, bool tamperProof);
 
     // ---- Steps of a capture.

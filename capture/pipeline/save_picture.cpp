@@ -7,12 +7,14 @@
 #include "capture/imaging/multi_page_tiff.h"
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/multi_page_maker.h"
+#include "capture/pipeline/ofd/ofd_document.h"
 #include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_files.h"
 #include "common/safe_file.h"
 
 #include <QBuffer>
 #include <QFileInfo>
+#include <QTemporaryDir>
 
 namespace
 {
@@ -76,6 +78,22 @@ bool WritePdf(SafeFile &file, const cv::Mat &picture, int quality)
     return false;
 }
 
+bool WriteOfd(const SafeFile &file, const cv::Mat &picture, int quality)
+{
+    if (AppTempDir().isEmpty())
+        return false;
+    // The document's maker takes picture files.
+    const QTemporaryDir folder(AppTempDir() + "/page-XXXXXX");
+    const QString page = folder.filePath("page.jpg");
+    const QByteArray jpeg = EncodeJpeg(picture, g_iXdpi, g_iYdpi, quality);
+    OFDDocument document;
+    if (!jpeg.isEmpty() && ZTool::WriteFile(page, jpeg) && document.AddPage(page) &&
+        document.Save(QString::fromStdString(file.TemporaryPath())))
+        return true;
+    v4Log("Save ofd document failed.", __FUNCTION__, __LINE__);
+    return false;
+}
+
 } // namespace
 
 bool CSingleImageProThread::SaveImage(cv::Mat &picture, QString path, int colorMode,
@@ -99,6 +117,10 @@ bool CSingleImageProThread::SaveImage(cv::Mat &picture, QString path, int colorM
         written = WritePdf(file, picture, m_iJpgQuality);
         break;
     case FILE_UNKNOWN:
+        if (path.endsWith(".ofd", Qt::CaseInsensitive)) { // which has no code of its own
+            written = WriteOfd(file, picture, m_iJpgQuality);
+            break;
+        }
         v4Log(QString("Error: unknown file type, file:%1").arg(path), __FUNCTION__, __LINE__);
         break;
     default:

@@ -13,7 +13,7 @@
 namespace
 {
 
-const char *const kSuffixes[] = {".jpg", ".bmp", ".png", ".tif", ".pdf"};
+const char *const kSuffixes[] = {".jpg", ".bmp", ".png", ".tif", ".pdf", ".ofd"};
 
 cv::Mat Noise()
 {
@@ -64,6 +64,8 @@ TEST(SaveImage, WritesEveryFormat)
         EXPECT_EQ(cv::imread(folder / std::string("x") + suffix).size(), cv::Size(400, 300));
     EXPECT_THAT(AskProgram("pdfinfo " + (folder / "x.pdf"), ""),
                 testing::HasSubstr("Pages:           1"));
+    EXPECT_THAT(AskProgram("unzip -l " + (folder / "x.ofd"), ""),
+                testing::HasSubstr("Doc_0/Res/Image_4.jpg"));
     for (const char *name : {"x.gif", "x.tiff", "x"})
         EXPECT_FALSE(Save(folder / name)) << name;
 }
