@@ -52,6 +52,7 @@ void ZFilePathSelector::SetupUI()
 void ZFilePathSelector::SetText(QString path, bool make)
 {
     m_pLineEdit->setText(path);
+    setToolTip(path); // long paths don't fit the field
     if (make && !ZTool::mkdir(path))
         v4Log(QString("Warning: Can not mkdir : %1").arg(path), "SetText", __LINE__);
 }
@@ -84,8 +85,6 @@ void ZFilePathSelector::onclick_browse()
     const QString folder = QFileDialog::getExistingDirectory(
         nullptr, tr("Select a path for saving images"), QDir(text()).absolutePath() + "/",
         QFileDialog::ShowDirsOnly);
-    if (folder.isEmpty())
-        return;
-    m_pLineEdit->setText(folder);
-    setToolTip(folder);
+    if (!folder.isEmpty())
+        SetText(folder, false);
 }
