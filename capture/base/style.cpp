@@ -48,6 +48,7 @@ const SkinValue kSkinValues[] = {
      {"1px solid rgb(218,218,218)", "1px solid rgb(69,71,76)", "1px solid rgb(218,218,218)"}},
     {"disabled", {"rgb(230,230,230)", "rgb(46,49,56)", "rgb(230,230,230)"}},
     {"disabledText", {"rgb(108,108,108)", "rgb(69,71,76)", "rgb(108,108,108)"}},
+    {"disabledOption", {"rgb(108,108,108)", "rgb(135,139,148)", "rgb(108,108,108)"}},
 };
 
 const char *const kSkinNames[] = {"Bright", "Dark", "Third"};

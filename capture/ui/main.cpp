@@ -6,6 +6,7 @@
 
 #include <QApplication>
 #include <QDir>
+#include <QIcon>
 #include <QMessageBox>
 #include <QSplashScreen>
 #include <QTextCodec>
@@ -73,6 +74,8 @@ int main(int argc, char **argv)
     SetQss(application);
     MakeNecessaryPath();
     CleanAllTempDirContent();
+    // For message boxes, which have no window of their own to take it from.
+    application.setWindowIcon(QIcon(GetTitleIconFile(g_iDeviceBrand, g_bNoBrandInfo)));
 
     QSplashScreen splash(QPixmap(":/image/Dark/splash.jpg"));
     int code;

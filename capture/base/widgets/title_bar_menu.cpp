@@ -11,7 +11,9 @@ const char kMenuQss[] =
     "min-height: @height;}"
     "@menu::item:selected{background-color: rgb(42,108,250); color: rgb(245,245,245);}"
     "@menu::item:!enabled{background-color: @disabledBackground; color: @disabledText;}"
-    "@menu::separator{height: 1px; background-color: @border;}";
+    "@menu::separator{height: 1px; background-color: @border;}"
+    "@menu::indicator{width: 18px; height: 18px; left: 6px;}"
+    "@menu::indicator:checked{image: url(:/image/Bright/check.png);}";
 
 QString MenuQss(const QString &selector, bool isDark, const QString &padding, const QString &height,
                 const QString &disabledBackground)

@@ -216,23 +216,15 @@ Please choose another.</translation>
     </message>
     <message>
         <source>&amp;Open Image Directory</source>
-        <translation>&amp;Open folder</translation>
+        <translation>Open &amp;folder</translation>
     </message>
     <message>
         <source>&amp;Delete File</source>
         <translation>&amp;Delete file</translation>
     </message>
     <message>
-        <source>Delete</source>
-        <translation>Delete</translation>
-    </message>
-    <message>
-        <source>File</source>
-        <translation>File</translation>
-    </message>
-    <message>
-        <source>Selected</source>
-        <translation>Selected</translation>
+        <source>Delete File(Selected)</source>
+        <translation>Delete &amp;selected files</translation>
     </message>
     <message>
         <source>&amp;Change Page Order</source>

@@ -113,11 +113,11 @@
     </message>
     <message>
         <source>Recognize Barcode</source>
-        <translation>識別條碼</translation>
+        <translation>讀取條碼</translation>
     </message>
     <message>
         <source>Enable/Disable Recognize Barcode</source>
-        <translation>識別圖片中的條碼和QR碼</translation>
+        <translation>讀取圖片中的條碼和QR碼</translation>
     </message>
     <message>
         <source>Use Water Mark</source>
@@ -149,7 +149,7 @@
     </message>
     <message>
         <source>Use OCR</source>
-        <translation>文字識別</translation>
+        <translation>文字辨識</translation>
     </message>
     <message>
         <source>FullImage</source>
@@ -216,23 +216,15 @@ please retry</source>
     </message>
     <message>
         <source>&amp;Open Image Directory</source>
-        <translation>開啟所在資料夾(&amp;O)</translation>
+        <translation>開啟所在資料夾(&amp;F)</translation>
     </message>
     <message>
         <source>&amp;Delete File</source>
         <translation>刪除檔案(&amp;D)</translation>
     </message>
     <message>
-        <source>Delete</source>
-        <translation>刪除</translation>
-    </message>
-    <message>
-        <source>File</source>
-        <translation>檔案</translation>
-    </message>
-    <message>
-        <source>Selected</source>
-        <translation>已選</translation>
+        <source>Delete File(Selected)</source>
+        <translation>刪除選取的檔案(&amp;S)</translation>
     </message>
     <message>
         <source>&amp;Change Page Order</source>
@@ -305,12 +297,12 @@ please retry</source>
     <message>
         <source>OCR finished, click to view this result: 
 %1</source>
-        <translation>文字識別完成，點選以檢視結果：
+        <translation>文字辨識完成，點選以檢視結果：
 %1</translation>
     </message>
     <message>
         <source>OCR failed</source>
-        <translation>文字識別失敗</translation>
+        <translation>文字辨識失敗</translation>
     </message>
 </context>
 <context>
@@ -395,7 +387,7 @@ Some configures will take effect after you restart the application.</source>
     </message>
     <message>
         <source>OCR waitting</source>
-        <translation>等待文字識別</translation>
+        <translation>等待文字辨識</translation>
     </message>
 </context>
 <context>
@@ -657,7 +649,7 @@ Some configures will take effect after you restart the application.</source>
     </message>
     <message>
         <source>Please fix second side of the card</source>
-        <translation>請放置證件反面</translation>
+        <translation>請放置證件背面</translation>
     </message>
     <message>
         <source>Please fix first side of the card</source>
@@ -825,7 +817,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>There some ocr task is going now, can not do remove operation currently.</source>
-        <translation>正在識別文字，暫時無法移除。</translation>
+        <translation>正在辨識文字，暫時無法移除。</translation>
     </message>
     <message>
         <source>Can not find user&apos;s manual : %1.</source>
@@ -837,7 +829,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>file is not ok</source>
-        <translation>檔案已被修改或沒有驗證碼</translation>
+        <translation>檔案已被修改或沒有檢查碼</translation>
     </message>
     <message>
         <source>VERSION:%1</source>
@@ -865,35 +857,35 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>Can not get ocr setting.</source>
-        <translation>無法讀取文字識別設定。</translation>
+        <translation>無法讀取文字辨識設定。</translation>
     </message>
     <message>
         <source>merge ocr failed, view log for more information.</source>
-        <translation>合成識別結果失敗，詳情請查看記錄檔。</translation>
+        <translation>合成辨識結果失敗，詳情請查看記錄檔。</translation>
     </message>
     <message>
         <source>doing ocr now, it may cost for a long time, please wait.</source>
-        <translation>正在識別文字，可能需要較長時間，請稍候。</translation>
+        <translation>正在辨識文字，可能需要較長時間，請稍候。</translation>
     </message>
     <message>
         <source>OCR finished, merging ocr result now</source>
-        <translation>文字識別完成，正在合成結果</translation>
+        <translation>文字辨識完成，正在合成結果</translation>
     </message>
     <message>
         <source>OCR merge failed. View log for more information</source>
-        <translation>合成識別結果失敗，詳情請查看記錄檔</translation>
+        <translation>合成辨識結果失敗，詳情請查看記錄檔</translation>
     </message>
     <message>
         <source>No.%1 is finished, OCR next now</source>
-        <translation>第%1頁已完成，正在識別下一頁</translation>
+        <translation>第%1頁已完成，正在辨識下一頁</translation>
     </message>
     <message>
         <source>OCR merge finished, error code:</source>
-        <translation>合成識別結果結束，錯誤代碼：</translation>
+        <translation>合成辨識結果結束，錯誤代碼：</translation>
     </message>
     <message>
         <source>OCR merge finished : %1</source>
-        <translation>識別結果已儲存：%1</translation>
+        <translation>辨識結果已儲存：%1</translation>
     </message>
     <message>
         <source>New Path</source>
@@ -1035,7 +1027,7 @@ error message:%2</source>
     <name>ZFunctionsContainer</name>
     <message>
         <source>Use OCR</source>
-        <translation>文字識別</translation>
+        <translation>文字辨識</translation>
     </message>
     <message>
         <source>Remove Black Edge</source>
@@ -1146,7 +1138,7 @@ error message:%2</source>
     </message>
     <message>
         <source>OCR document save path</source>
-        <translation>識別結果儲存位置</translation>
+        <translation>辨識結果儲存位置</translation>
     </message>
     <message>
         <source>Word Save Path</source>
@@ -1181,21 +1173,21 @@ error message:%2</source>
     </message>
     <message>
         <source>OCR Result</source>
-        <translation>識別結果</translation>
+        <translation>辨識結果</translation>
     </message>
 </context>
 <context>
     <name>ZOCRSettingWidget_QUORIN</name>
     <message>
         <source>current ocr engine is not support ocr advanced setting</source>
-        <translation>目前的識別引擎沒有可用的進階設定</translation>
+        <translation>目前的辨識引擎沒有可用的進階設定</translation>
     </message>
 </context>
 <context>
     <name>ZOCRThread</name>
     <message>
         <source>current OCR engine does not support current operating system for the time being.</source>
-        <translation>目前的識別引擎暫不支援本作業系統。</translation>
+        <translation>目前的辨識引擎暫不支援本作業系統。</translation>
     </message>
 </context>
 <context>
@@ -1266,7 +1258,7 @@ error message:%2</source>
     </message>
     <message>
         <source>Enable/Disable Save Recognize Barcode To File</source>
-        <translation>將識別到的條碼內容儲存到圖片旁的文字檔</translation>
+        <translation>將讀到的條碼內容儲存到圖片旁的文字檔</translation>
     </message>
     <message>
         <source>Barcode As FileName</source>
@@ -1274,7 +1266,7 @@ error message:%2</source>
     </message>
     <message>
         <source>use barcode result as file name</source>
-        <translation>以識別到的條碼作為檔名</translation>
+        <translation>以讀到的條碼作為檔名</translation>
     </message>
     <message>
         <source>CutType Detail</source>
@@ -1321,7 +1313,7 @@ error message:%2</source>
     <name>ZRectButton</name>
     <message>
         <source>barcode result</source>
-        <translation>條碼識別結果</translation>
+        <translation>條碼內容</translation>
     </message>
     <message>
         <source>please wait</source>
@@ -1329,7 +1321,7 @@ error message:%2</source>
     </message>
     <message>
         <source>Current ocr task is wait for executing.</source>
-        <translation>正在等待文字識別。</translation>
+        <translation>正在等待文字辨識。</translation>
     </message>
     <message>
         <source>Error</source>

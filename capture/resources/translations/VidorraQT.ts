@@ -216,23 +216,15 @@ please retry</source>
     </message>
     <message>
         <source>&amp;Open Image Directory</source>
-        <translation>打开所在文件夹(&amp;O)</translation>
+        <translation>打开所在文件夹(&amp;F)</translation>
     </message>
     <message>
         <source>&amp;Delete File</source>
         <translation>删除文件(&amp;D)</translation>
     </message>
     <message>
-        <source>Delete</source>
-        <translation>删除</translation>
-    </message>
-    <message>
-        <source>File</source>
-        <translation>文件</translation>
-    </message>
-    <message>
-        <source>Selected</source>
-        <translation>已选</translation>
+        <source>Delete File(Selected)</source>
+        <translation>删除选中的文件(&amp;S)</translation>
     </message>
     <message>
         <source>&amp;Change Page Order</source>

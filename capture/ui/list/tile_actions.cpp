@@ -54,9 +54,8 @@ void CGraphicsModule::CreateRBDMenu()
     m_pActionOpen = m_pMenu->addAction(QString(), this, &CGraphicsModule::ShowEditWidget);
     m_pMenu->addAction(tr("&Open Image Directory"), this, &CGraphicsModule::OpenImageDir);
     m_pActionDelete = m_pMenu->addAction(tr("&Delete File"), this, &CGraphicsModule::on_deleteFile);
-    m_pActionDeleteSelected =
-        m_pMenu->addAction(tr("Delete") + " " + tr("File") + QString("(%1)").arg(tr("Selected")),
-                           this, &CGraphicsModule::sg_deleteSelectedFile);
+    m_pActionDeleteSelected = m_pMenu->addAction(tr("Delete File(Selected)"), this,
+                                                 &CGraphicsModule::sg_deleteSelectedFile);
     m_pActionChangePage = m_pMenu->addAction(tr("&Change Page Order"), this,
                                              &CGraphicsModule::ShowChangeMultiPageIdxDialog);
     m_pMenu->addAction(tr("&Rename"), this, &CGraphicsModule::on_rename);

@@ -15,6 +15,7 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QSlider>
+#include <QTextDocument>
 #include <QTextEdit>
 #include <QToolButton>
 
@@ -66,6 +67,7 @@ void CButtonConfigurationWidget::SetupUI()
     m_pToolTip = new QTextEdit(this);
     m_pToolTip->setMinimumWidth(256);
     m_pToolTip->setFixedHeight(int(m_pName->height() * 1.8));
+    m_pToolTip->document()->setDocumentMargin(2); // so that three lines fit
     m_pToolTip->setToolTip(tr("Set Button Details"));
     m_pIcon = new QToolButton(this);
     m_pIcon->setIconSize(QSize(64, 64));
@@ -211,6 +213,9 @@ void CButtonConfigurationWidget::SetRules(QJsonObject rules)
     FillCutTypes(rules["SetCutPageType"].toInt());
     m_pSwitches->setEnabled(m_iDeviceIdx == Document);
     m_pDocumentType->setEnabled(m_iDeviceIdx == Document);
+    // A dark skin's disabled text is hard to read.
+    m_pDocumentType->setToolTip(m_pDocumentType->isEnabled() ? tr("Choose Document Type")
+                                                             : m_pDocumentType->currentText());
     on_fileNameTypeChanged(m_pFileNameRule->currentIndex());
     on_cutTypeChanged(m_pCutType->currentIndex());
     EnableForFileType(m_pFileType->currentIndex());
