@@ -30,13 +30,6 @@ std::vector<std::string> ListFolder(const std::string &folder)
     return names;
 }
 
-std::string ReadAttribute(const std::string &path)
-{
-    char text[1025] = {};
-    CFilePro::LoadFile(path, text, sizeof text - 1);
-    return CStringPro::TrimString(text);
-}
-
 // Fills a record from the lines of one block.
 class InputDevice
 {
@@ -224,6 +217,13 @@ std::string ReadInputDeviceList(const std::string &root)
     std::string list{std::istreambuf_iterator<char>(file), {}};
     list.resize(std::min(list.size(), kMaximumListSize));
     return list;
+}
+
+std::string ReadAttribute(const std::string &path)
+{
+    char text[1025] = {};
+    CFilePro::LoadFile(path, text, sizeof text - 1);
+    return CStringPro::TrimString(text);
 }
 
 std::vector<tagDeviceInfo> ListDevices(const std::string &root, const std::string &inputDeviceList)

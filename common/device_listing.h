@@ -11,5 +11,9 @@
 // The kernel's list of input devices, as text; empty when there is none.
 std::string ReadInputDeviceList(const std::string &root);
 
+// What a file of the kernel says, trimmed; empty when it can't be read, as when its device has just
+// gone.
+std::string ReadAttribute(const std::string &path);
+
 // Input devices in the order of the list, then cameras without one, then the other USB devices.
 std::vector<tagDeviceInfo> ListDevices(const std::string &root, const std::string &inputDeviceList);

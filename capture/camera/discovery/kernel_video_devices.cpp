@@ -1,11 +1,9 @@
 // The cameras as the kernel's video devices show them.
 
 #include "capture/camera/discovery/key_device_linux.h"
+#include "common/device_listing.h"
 
-#include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
 namespace fs = std::filesystem;
 
@@ -16,12 +14,6 @@ constexpr char kVideoDevices[] = "/sys/class/video4linux";
 constexpr int kNoCamera = -1995;
 constexpr int kNoList = -1996;
 constexpr int kEmptyList = -2000;
-
-std::string ReadText(const std::string &path)
-{
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 } // namespace
 
@@ -40,7 +32,8 @@ int CKeyDeviceLinux::RefreshDevicesBy_sys_class_video4linux()
 
     for (const std::string &node : nodes) {
         const std::string folder = std::string(kVideoDevices) + "/" + node;
-        const std::string index = ReadText(folder + "/index"); // further nodes have no pictures
+        const std::string index =
+            ReadAttribute(folder + "/index"); // further nodes have no pictures
         tagVideoDeviceInfo camera;
         if ((index.empty() || index[0] == '0') &&
             GetVidPidByModaliasFile(folder + "/device/modalias", camera)) {
@@ -53,7 +46,7 @@ int CKeyDeviceLinux::RefreshDevicesBy_sys_class_video4linux()
 
 bool CKeyDeviceLinux::GetVidPidByModaliasFile(std::string path, tagVideoDeviceInfo &info)
 {
-    const std::string text = ReadText(path);
+    const std::string text = ReadAttribute(path);
     const size_t colon = text.find(':');
     if (text.size() <= 9 || colon == std::string::npos)
         return false;

@@ -7,7 +7,7 @@
 #include <QCoreApplication>
 #include <fstream>
 #include <iostream>
-#include <iterator>
+#include <sstream>
 
 namespace
 {
@@ -34,11 +34,11 @@ int Complain(const std::string &what, int code = 0)
 int Pack(const std::string &source, const std::string &target)
 {
     std::ifstream file(source, std::ios::binary);
-    const std::string text{std::istreambuf_iterator<char>(file), {}};
-    if (!file)
+    std::ostringstream text;
+    if (!(text << file.rdbuf()))
         return Complain("can't read " + source);
     CDeviceLicenseManager profile;
-    if (profile.SetLicenseContent(text) != 0)
+    if (profile.SetLicenseContent(text.str()) != 0)
         return Complain(source + " is no JSON object with \"products\" and \"solutions\"");
     const int result = profile.SaveLicense(target, ProfileFileKey());
     return result == 0 ? 0 : Complain("can't write " + target, result);
