@@ -20,6 +20,11 @@ std::vector<CurveGroup> FindPages(CDewarpImage &dewarper, std::vector<SRefCurve>
     std::vector<CurveGroup> pages;
     std::sort(curves.begin(), curves.end(), sort_curve);
     dewarper.GroupCurves(curves, pages, rows * 3 / 8);
+    const auto isFlat = [](const CurveGroup &page) {
+        const std::vector<float> rowsOfCurves = RowsInCentre(page);
+        return rowsOfCurves.back() - rowsOfCurves.front() < 1;
+    };
+    pages.erase(std::remove_if(pages.begin(), pages.end(), isFlat), pages.end());
     std::sort(pages.begin(), pages.end(), sort_curve_group);
     return pages;
 }
@@ -31,6 +36,29 @@ cv::Range GapBetween(const CurveGroup &left, const CurveGroup &right)
     const int start = std::max(right.front().iStartX, right.back().iStartX);
     const int middle = (end + start) / 2;
     return start - end < 60 ? cv::Range(middle - 30, middle + 30) : cv::Range(end, start);
+}
+
+// Vertical edges stand on either side of the gutter's shadow; the gutter is the valley between
+// them. Where there is none, as in a thin and flat booklet, the spine stays.
+int DarkestColumnNear(const cv::Mat &picture, int spine, cv::Rect region)
+{
+    const int reach = picture.cols / 32;
+    const cv::Rect near = cv::Rect(spine - reach, region.y, 2 * reach + 1, region.height) &
+                          cv::Rect({}, picture.size());
+    if (near.width <= reach || near.height < 8)
+        return spine;
+    cv::Mat columns;
+    cv::resize(ToGray(picture(near)), columns, {near.width, near.height / 8}, 0, 0, cv::INTER_AREA);
+    cv::sort(columns, columns, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+    cv::Mat paper = columns.row(columns.rows * 7 / 10).clone(); // brighter than what is printed
+    cv::blur(paper, paper, {9, 1});
+
+    double darkest = 0, left = 0, right = 0;
+    cv::Point valley;
+    cv::minMaxLoc(paper, &darkest, nullptr, &valley);
+    cv::minMaxLoc(paper.colRange(0, valley.x + 1), nullptr, &left);
+    cv::minMaxLoc(paper.colRange(valley.x, paper.cols), nullptr, &right);
+    return darkest < 0.9 * std::min(left, right) ? near.x + valley.x : spine;
 }
 
 // The column of the spine. When it leans, the picture is turned until it stands, and the curves are
@@ -74,14 +102,7 @@ cv::Rect ContentBox(const std::vector<CurveGroup> &pages)
 // middle of the page, the first one at the top and the last one at the bottom.
 std::vector<float> TargetRows(const CurveGroup &page, int height)
 {
-    int middle = 0;
-    for (const SRefCurve &curve : page)
-        middle += (curve.iStartX + curve.iEndX) / 2;
-    middle /= static_cast<int>(page.size());
-
-    std::vector<float> rows;
-    for (const SRefCurve &curve : page)
-        rows.push_back(static_cast<float>(PolynomialFunction(curve.vCoeffs, middle)));
+    std::vector<float> rows = RowsInCentre(page);
     const float top = rows.front(), span = rows.back() - top;
     for (float &row : rows)
         row = (row - top) / span * static_cast<float>(height - 1);
@@ -164,12 +185,13 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     std::vector<CurveGroup> pages = FindPages(*this, curves, picture.rows);
     if (pages.size() > 1) {
         spine = FindSpine(*this, picture, pages, curves, region);
+        spine = DarkestColumnNear(picture, spine, region);
         pages = FindPages(*this, curves, picture.rows);
     }
     if (pages.empty())
         return false;
 
-    const cv::Rect content = ContentBox(pages);
+    const cv::Rect content = ContentBox(pages) & cv::Rect({}, picture.size());
     // The curves of one page were not found: what is left would be half a spread.
     if (content.width < 0.8 * region.width)
         return false;

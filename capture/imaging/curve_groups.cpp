@@ -90,19 +90,11 @@ void CDewarpImage::FilterCurves(std::vector<CurveGroup> &groups, float ratio)
             curve.bUseInFit = true;
         if (group.size() < 3)
             continue;
-        int middle = 0;
-        for (const SRefCurve &curve : group)
-            middle += (curve.iStartX + curve.iEndX) / 2;
-        middle /= static_cast<int>(group.size());
-
-        const auto rowOf = [&](const SRefCurve &curve) {
-            return static_cast<float>(PolynomialFunction(curve.vCoeffs, middle));
-        };
-        const float top = rowOf(group.front());
-        const float height = rowOf(group.back()) - top;
-        if ((rowOf(group[1]) - top) / height < ratio)
+        const std::vector<float> rows = RowsInCentre(group);
+        const float top = rows.front(), height = rows.back() - top;
+        if ((rows[1] - top) / height < ratio)
             group.front().bUseInFit = false;
-        if ((rowOf(group[group.size() - 2]) - top) / height > 1 - ratio)
+        if ((rows[rows.size() - 2] - top) / height > 1 - ratio)
             group.back().bUseInFit = false;
     }
 }

@@ -22,6 +22,15 @@ int CentreColumn(const CurveGroup &group)
 
 } // namespace
 
+std::vector<float> RowsInCentre(const CurveGroup &group)
+{
+    const int centre = CentreColumn(group);
+    std::vector<float> rows;
+    for (const SRefCurve &curve : group)
+        rows.push_back(static_cast<float>(PolynomialFunction(curve.vCoeffs, centre)));
+    return rows;
+}
+
 bool sort_curve(const SRefCurve &a, const SRefCurve &b)
 {
     return a.fMidY < b.fMidY;

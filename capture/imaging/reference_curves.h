@@ -23,6 +23,9 @@ using CurveGroup = std::vector<SRefCurve>; // the curves of one page
 bool sort_curve(const SRefCurve &a, const SRefCurve &b);         // top to bottom
 bool sort_curve_group(const CurveGroup &a, const CurveGroup &b); // left to right
 
+// Where the curves cross the middle of their page.
+std::vector<float> RowsInCentre(const CurveGroup &group);
+
 // Whether the points reach into the top or bottom band of the page.
 bool NearPageBoundary(std::vector<cv::Point> &points, cv::Rect page, float ratio);
 // Keeps one point a column: the one nearest to the page's middle, of those on the mask.
