@@ -6,6 +6,7 @@
 #include <ZXing/ReadBarcode.h>
 
 #include <algorithm>
+#include <cmath>
 #include <opencv2/imgproc.hpp>
 #include <string>
 #include <vector>
@@ -34,11 +35,53 @@ ZXing::DecodeHints ThoroughSearch(ZXing::BarcodeFormats formats)
     return hints;
 }
 
+// Accented letters stand alone among plain ones; Chinese characters have two bytes above them.
+bool LooksChinese(const std::string &bytes)
+{
+    const auto bothHigh = [](char a, char b) { return (a & 0x80) && (b & 0x80); };
+    return std::adjacent_find(bytes.begin(), bytes.end(), bothHigh) != bytes.end();
+}
+
+// The text in UTF-8. A code that doesn't name its character set may hold GB18030, which the reader
+// takes for accented letters.
+std::string TextOf(ZXing::Result result)
+{
+    constexpr char byteOrderMark[] = "\xEF\xBB\xBF", unreadable[] = "\xEF\xBF\xBD";
+    std::string text = result.text();
+    const std::string bytes(result.bytes().begin(), result.bytes().end());
+    if (!result.hasECI() && text != bytes && LooksChinese(bytes)) {
+        const std::string chinese = result.setCharacterSet("GB18030").text();
+        if (chinese.find(unreadable) == std::string::npos)
+            text = chinese;
+    }
+    if (text.compare(0, 3, byteOrderMark) == 0)
+        text.erase(0, 3);
+    return text.substr(0, text.find('\0')); // where the reply would end
+}
+
 void Append(std::vector<Code> &codes, const ZXing::Result &result)
 {
-    const std::string text = result.text();
-    // The reply ends at its first zero byte, so a text can't hold one.
-    codes.push_back({ToString(result.format()), text.substr(0, text.find('\0'))});
+    codes.push_back({ToString(result.format()), TextOf(result)});
+}
+
+// Bars of two pixels are often misread, and one check digit lets many a wrong number pass. Better
+// none: the caller has another reader to ask.
+bool IsTooThin(const ZXing::Result &result)
+{
+    using ZXing::BarcodeFormat;
+    const ZXing::PointI line = result.position().bottomRight() - result.position().topLeft();
+    const double length = std::hypot(line.x, line.y), thinnest = 2.5;
+    switch (result.format()) {
+    case BarcodeFormat::EAN13:
+    case BarcodeFormat::UPCA:
+        return length < 95 * thinnest;
+    case BarcodeFormat::EAN8:
+        return length < 67 * thinnest;
+    case BarcodeFormat::UPCE:
+        return length < 51 * thinnest;
+    default:
+        return false;
+    }
 }
 
 void ReadQrCodes(const cv::Mat &gray, std::vector<Code> &codes)
@@ -58,7 +101,8 @@ void ReadLinearCodes(cv::Mat gray, std::vector<Code> &codes)
         const ZXing::Result result = ZXing::ReadBarcode(ViewOf(gray), hints);
         if (!result.isValid())
             return;
-        Append(codes, result);
+        if (!IsTooThin(result))
+            Append(codes, result);
         const ZXing::PointI start = result.position().topLeft();
         const ZXing::PointI end = result.position().bottomRight();
         EraseBars(gray, {start.x, start.y}, {end.x, end.y});

@@ -47,14 +47,15 @@ bool Recognize1DBarcode(cv::Mat image, bool alreadyBinarized, std::vector<std::s
     codes.clear();
     if (IsEmptyPicture(image))
         return false;
-    if (!alreadyBinarized)
-        CBinarization().LocalThreshold(image, 131, 20, image);
-    std::vector<ScannedCode> found;
-    ScanWithZBar(ToGrayBlueHeavy(image), CodeKinds::AllButQr, found);
-    for (const ScannedCode &code : found) {
-        codes.push_back(code.name);
-        codes.push_back(code.text);
+    cv::Mat picture = image;
+    if (!alreadyBinarized) {
+        picture = cv::Mat(); // the image's pixels belong to the caller
+        CBinarization().LocalThreshold(image, 131, 20, picture);
     }
+    std::vector<ScannedCode> found;
+    if (!ScanWithZBar(ToGrayBlueHeavy(picture), CodeKinds::AllButQr, found))
+        return false;
+    Append(codes, found);
     return true;
 }
 

@@ -18,12 +18,12 @@ cv::Mat WithoutShadows(const cv::Mat &gray, int blockSize, int offset)
     return gray > EstimateBackground(gray, {0.1, BackgroundSettings::Median, window, offset, 0});
 }
 
-void Append(std::vector<std::string> &codes, const std::vector<ScannedCode> &found)
+bool LiesOnOneOf(const std::vector<ScannedCode> &codes, const ScannedCode &code)
 {
-    for (const ScannedCode &code : found) {
-        codes.push_back(code.name);
-        codes.push_back(code.text);
-    }
+    const cv::Rect place = cv::boundingRect(code.outline);
+    return std::any_of(codes.begin(), codes.end(), [&](const ScannedCode &other) {
+        return !(place & cv::boundingRect(other.outline)).empty();
+    });
 }
 
 } // namespace
@@ -41,13 +41,14 @@ bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &imag
 
     const cv::Mat gray = ToGray(image);
     std::vector<ScannedCode> found, more;
-    if (!ScanWithZBar(WithoutShadows(gray, m_blockSize, m_offset), CodeKinds::All, found))
+    if (!ScanWithZBar(gray, CodeKinds::All, found))
         return false;
+    // Black and white brings out codes under a shadow, but it changes the width of thin bars: where
+    // the gray picture has shown a code, that reading holds.
+    ScanWithZBar(WithoutShadows(gray, m_blockSize, m_offset), CodeKinds::All, more);
     Append(codes, found);
-    // Thin bars flow together in black and white: the gray picture can hold further codes.
-    ScanWithZBar(gray, CodeKinds::All, more);
     for (const ScannedCode &code : more)
-        if (std::find(codes.begin(), codes.end(), code.text) == codes.end())
+        if (!LiesOnOneOf(found, code))
             Append(codes, {code});
     return true;
 }

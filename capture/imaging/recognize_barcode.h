@@ -50,7 +50,7 @@ bool ZXingBarcode(cv::Mat &image, std::vector<std::string> &codes);
 // Parts of the picture that look like a barcode, cut out upright.
 std::vector<cv::Mat> DetectBarcode(cv::Mat &image);
 
-// Linear codes of one region. Binarizing may overwrite the caller's pixels.
+// Linear codes of one region. False when ZBar is not available.
 bool Recognize1DBarcode(cv::Mat image, bool alreadyBinarized, std::vector<std::string> &codes);
 
 void DrawRotatedRect(cv::Mat &image, cv::RotatedRect rect);

@@ -23,7 +23,7 @@ void Configure(zbar_image_scanner_t *scanner, CodeKinds kinds)
 
 std::string TextOf(const zbar_symbol_t *symbol)
 {
-    std::string text(zbar_symbol_get_data(symbol), zbar_symbol_get_data_length(symbol));
+    const std::string text = zbar_symbol_get_data(symbol); // texts end at their first zero byte
     const bool marked =
         zbar_symbol_get_type(symbol) == ZBAR_QRCODE && text.compare(0, 3, "\xEF\xBB\xBF") == 0;
     return marked ? text.substr(3) : text;
@@ -57,4 +57,12 @@ bool ScanWithZBar(const cv::Mat &gray, CodeKinds kinds, std::vector<ScannedCode>
         codes.push_back(std::move(code));
     }
     return true;
+}
+
+void Append(std::vector<std::string> &codes, const std::vector<ScannedCode> &found)
+{
+    for (const ScannedCode &code : found) {
+        codes.push_back(code.name);
+        codes.push_back(code.text);
+    }
 }

@@ -21,3 +21,6 @@ struct ScannedCode
 
 // Reads the codes of a one-channel picture with ZBar. False when ZBar is not available.
 bool ScanWithZBar(const cv::Mat &gray, CodeKinds kinds, std::vector<ScannedCode> &codes);
+
+// As the pairs of name and text that a caller's list takes.
+void Append(std::vector<std::string> &codes, const std::vector<ScannedCode> &found);

@@ -56,6 +56,19 @@ TEST(BarcodeTest, ReadsBothKindsUnderAShadow)
     EXPECT_EQ(cv::norm(before, photo, cv::NORM_INF), 0);
 }
 
+// In black and white these bars change their width, and the digits with them.
+TEST(BarcodeTest, ThinTurnedBarsAreNotMisread)
+{
+    cv::Mat page = Paper();
+    Paste(page, DrawEan13("690000142555", 3, 160), {500, 300});
+    const cv::Mat turn = cv::getRotationMatrix2D({700, 450}, 8, 1);
+    cv::warpAffine(page, page, turn, page.size(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    cv::GaussianBlur(page, page, {}, 0.8);
+    std::vector<std::string> codes;
+    CRecognizeBarcode().Recognize(codes, page, false);
+    EXPECT_THAT(codes, ElementsAre("EAN-13", "6900001425557"));
+}
+
 TEST(BarcodeTest, TextKeepsTheBytesOfTheCode)
 {
     const struct

@@ -1,0 +1,58 @@
+#include "capture/barcodelib/zxing_barcode.h"
+#include "testkit/codes/draw_codes.h"
+
+#include <gmock/gmock.h>
+#include <opencv2/imgproc.hpp>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+
+namespace
+{
+
+std::vector<std::string> Read(const cv::Mat &gray)
+{
+    char text[4096] = {};
+    int lengths[2 * 128] = {};
+    const int count = ZXingBarcode(gray.data, gray.cols, gray.rows, 1, text, 4096, lengths, 128);
+    std::vector<std::string> texts;
+    const char *next = text;
+    for (int i = 0; i < count; ++i) {
+        next += lengths[2 * i];
+        texts.emplace_back(next, lengths[2 * i + 1]);
+        next += lengths[2 * i + 1];
+    }
+    return texts;
+}
+
+} // namespace
+
+TEST(ZXingBarcodeTest, TextsComeAsUtf8)
+{
+    const struct
+    {
+        std::string inCode, expected;
+    } cases[] = {
+        {"Vidorra-4 plain", "Vidorra-4 plain"},
+        {"\xCE\xC4\xBC\xFE\xB1\xE0\xBA\xC5", "文件编号"}, // GB18030
+        {"文件 12", "文件 12"},
+        {"\xEF\xBB\xBF文件", "文件"}, // without its byte-order mark
+        {"M\xFCller", "Müller"},      // Latin 1
+    };
+    for (const auto &testCase : cases)
+        EXPECT_THAT(Read(DrawQrCode(testCase.inCode, 6)), ElementsAre(testCase.expected));
+}
+
+TEST(ZXingBarcodeTest, ReadsSeveralLinearCodesAndLeavesThinOnesToOthers)
+{
+    cv::Mat page(900, 1400, CV_8U, cv::Scalar(255));
+    const auto paste = [&page](const cv::Mat &code, cv::Point at) {
+        code.copyTo(page(cv::Rect(at, code.size())));
+    };
+    paste(DrawEan13("6901234567892", 2, 160), {60, 60});
+    EXPECT_THAT(Read(page), IsEmpty());
+    paste(DrawEan13("4006381333931", 3, 160), {800, 60});
+    paste(DrawEan13("9783161484100", 4, 160), {300, 500});
+    EXPECT_THAT(Read(page), UnorderedElementsAre("4006381333931", "9783161484100"));
+}
