@@ -17,6 +17,9 @@
 #include <QFile>
 #include <QFileInfo>
 #include <algorithm>
+#include <cstdio>
+#include <fcntl.h>
+#include <sys/stat.h>
 
 namespace
 {
@@ -34,6 +37,22 @@ void KeepNewestFiles(const QString &folder, int count)
     const QStringList files = QDir(folder).entryList(QDir::Files, QDir::Time);
     for (const QString &old : files.mid(count))
         QFile::remove(folder + "/" + old);
+}
+
+// False, and the content stays where it is, when the name is taken.
+bool GiveName(const SafeFile &content, const std::string &path)
+{
+    SafeFile file(path);
+    const char *const from = content.TemporaryPath().c_str();
+    const char *const to = file.TemporaryPath().c_str();
+    // The times of a folder's files tell their order as well.
+    utimensat(AT_FDCWD, from, nullptr, 0);
+    if (rename(from, to) != 0)
+        return false;
+    if (file.Commit(SafeFile::Existing::Keep))
+        return true;
+    rename(to, from);
+    return false;
 }
 
 } // namespace
@@ -61,17 +80,14 @@ void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
         ReportFailure();
         return;
     }
-    std::vector<Extras> extras;
-    for (cv::Mat &picture : m_pictures) {
-        extras.push_back(TakeExtras(picture));
-        AddWatermark(picture);
-    }
-    // Only what needs the order waits for it.
+    std::vector<Draft> drafts;
+    for (cv::Mat &picture : m_pictures)
+        drafts.push_back(MakeDraft(picture));
     if (turn)
         turn->Wait();
     for (size_t i = 0; i < m_pictures.size(); ++i)
         if (!Guarded(__FUNCTION__,
-                     [&] { return SavePicture(m_pictures[i], static_cast<int>(i), extras[i]); }))
+                     [&] { return SavePicture(m_pictures[i], static_cast<int>(i), drafts[i]); }))
             ReportFailure();
 }
 
@@ -198,17 +214,33 @@ void CaptureTask::CleanPages()
     });
 }
 
-// Text recognition reads the page without its watermark.
-CaptureTask::Extras CaptureTask::TakeExtras(cv::Mat &picture)
+CaptureTask::Draft CaptureTask::MakeDraft(cv::Mat &picture)
 {
-    Extras extras;
-    if (m_failed)
-        return extras;
-    if (m_rules.readBarcodes)
-        Guarded("RecognizeBarcode", [&] { extras.codes = ReadBarcodes(picture); });
-    if (m_rules.useOcr)
-        Guarded("SaveOcrCopy", [&] { extras.ocrCopy = SaveOcrCopy(picture); });
-    return extras;
+    Draft draft;
+    if (m_rules.readBarcodes && !m_failed)
+        Guarded("RecognizeBarcode", [&] { draft.codes = ReadBarcodes(picture); });
+    // Text recognition reads the page without its watermark.
+    if (m_rules.useOcr && !m_failed)
+        Guarded("SaveOcrCopy", [&] { draft.ocrCopy = SaveOcrCopy(picture); });
+    Guarded("WriteHidden", [&] {
+        if (m_rules.useWatermark && !m_failed && !picture.empty()) {
+            MakeOwn(picture);
+            DrawWatermark(picture, m_rules.watermark);
+        }
+        draft.file = WriteHidden(picture);
+    });
+    return draft;
+}
+
+// Beside the place where it will stand.
+std::unique_ptr<SafeFile> CaptureTask::WriteHidden(cv::Mat &picture)
+{
+    const QString path = m_ruleObject["SavePath"].toString() + "/.draft" +
+                         SuffixOfFileType(m_ruleObject["FileType"].toInt());
+    auto file = std::make_unique<SafeFile>(path.toUtf8().toStdString());
+    const bool written = m_worker.SaveImage(picture, QString::fromStdString(file->TemporaryPath()),
+                                            m_rules.colorMode, m_rules.tamperProof);
+    return written ? std::move(file) : nullptr;
 }
 
 QStringList CaptureTask::ReadBarcodes(cv::Mat &picture)
@@ -222,45 +254,35 @@ QStringList CaptureTask::ReadBarcodes(cv::Mat &picture)
     return codes;
 }
 
-void CaptureTask::AddWatermark(cv::Mat &picture)
-{
-    if (!m_rules.useWatermark || m_failed)
-        return;
-    const bool marked = Guarded("DrawWatermark", [&] {
-        MakeOwn(picture);
-        DrawWatermark(picture, m_rules.watermark);
-    });
-    if (!marked)
-        picture.release(); // a copy that must carry its mark isn't saved without
-}
-
-bool CaptureTask::SavePicture(cv::Mat &picture, int index, const Extras &extras)
+bool CaptureTask::SavePicture(cv::Mat &picture, int index, const Draft &draft)
 {
     // The name stays claimed until the texts beside the picture are written as well.
-    const OutputName name = SaveUnderFreeName(picture, index, extras.codes);
+    const OutputName name = NameDraft(picture, index, draft);
     if (name.Path().isEmpty()) {
-        if (!extras.ocrCopy.isEmpty())
-            QFile::remove(extras.ocrCopy);
+        if (!draft.ocrCopy.isEmpty())
+            QFile::remove(draft.ocrCopy);
         return false;
     }
     QJsonArray buttons;
-    if (!extras.codes.isEmpty())
-        buttons.append(BarcodeButton(name.Path(), extras.codes));
-    if (!extras.ocrCopy.isEmpty())
-        buttons.append(OcrButton(name.Path(), extras.ocrCopy));
+    if (!draft.codes.isEmpty())
+        buttons.append(BarcodeButton(name.Path(), draft.codes));
+    if (!draft.ocrCopy.isEmpty())
+        buttons.append(OcrButton(name.Path(), draft.ocrCopy));
     ReportPicture(picture, name.Path(), buttons);
     return true;
 }
 
-OutputName CaptureTask::SaveUnderFreeName(cv::Mat &picture, int index, const QStringList &codes)
+OutputName CaptureTask::NameDraft(const cv::Mat &picture, int index, const Draft &draft)
 {
     for (;;) {
         OutputName name =
-            ClaimOutputPath(m_ruleObject, m_rules.barcodeAsFileName ? codes : QStringList());
-        if (m_worker.SaveImage(picture, name.Path(), m_rules.colorMode, m_rules.tamperProof))
-            return name;
-        if (PathIsTaken(name.Path())) // another program was quicker
-            continue;
+            ClaimOutputPath(m_ruleObject, m_rules.barcodeAsFileName ? draft.codes : QStringList());
+        if (draft.file && !name.Path().isEmpty()) {
+            if (GiveName(*draft.file, name.Path().toUtf8().toStdString()))
+                return name;
+            if (PathIsTaken(name.Path())) // another program was quicker
+                continue;
+        }
         v4Log(QString("Save image failed: %1, color mode: %2, index: %3, empty: %4")
                   .arg(name.Path(), QString::number(m_rules.colorMode), QString::number(index),
                        QString::number(picture.empty())),

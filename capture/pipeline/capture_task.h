@@ -7,10 +7,12 @@
 #include <QSize>
 #include <QStringList>
 #include <functional>
+#include <memory>
 #include <opencv2/core.hpp>
 #include <vector>
 
 class CSingleImageProThread;
+class SafeFile;
 class SavingTurn;
 
 // One capture on its way from the camera's frame to saved pictures. Lives on its worker's thread
@@ -29,11 +31,12 @@ public:
 
 private:
     using Step = std::function<bool(cv::Mat &picture, cv::Mat &result)>;
-    // What belongs to a picture besides its pixels.
-    struct Extras
+    // A picture as good as saved: only its name is missing.
+    struct Draft
     {
-        QStringList codes; // the barcodes' texts
-        QString ocrCopy;   // a file for text recognition; empty when there is none
+        std::unique_ptr<SafeFile> file; // null when it couldn't be written
+        QStringList codes;              // the barcodes' texts
+        QString ocrCopy;                // a file for text recognition; empty when there is none
     };
 
     void SendEarlyThumbnail(cv::Mat &frame);
@@ -44,11 +47,12 @@ private:
     void CleanPages();
     void ForEachPicture(const char *name, const Step &step);
 
-    Extras TakeExtras(cv::Mat &picture);
+    Draft MakeDraft(cv::Mat &picture);
+    std::unique_ptr<SafeFile> WriteHidden(cv::Mat &picture);
     QStringList ReadBarcodes(cv::Mat &picture);
     void AddWatermark(cv::Mat &picture);
-    bool SavePicture(cv::Mat &picture, int index, const Extras &extras); // false: nothing was saved
-    OutputName SaveUnderFreeName(cv::Mat &picture, int index, const QStringList &codes);
+    bool SavePicture(cv::Mat &picture, int index, const Draft &draft); // false: nothing was saved
+    OutputName NameDraft(const cv::Mat &picture, int index, const Draft &draft);
     QString SaveOcrCopy(const cv::Mat &picture);
     QJsonObject BarcodeButton(const QString &path, const QStringList &codes);
     QJsonObject OcrButton(const QString &path, const QString &copy);

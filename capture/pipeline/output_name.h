@@ -31,6 +31,9 @@ OutputName ClaimOutputPath(const QJsonObject &rules, const QStringList &barcodes
 // folder/stem.suffix, or else folder/stem-001.suffix and so on.
 OutputName ClaimNumberedPath(const QString &folder, const QString &stem, const QString &suffix);
 
+// ".jpg" and so on, after the capture rule's "FileType"; empty for unknown ones.
+QString SuffixOfFileType(int type);
+
 // Something has that name, be it a broken link.
 bool PathIsTaken(const QString &path);
 

@@ -4,6 +4,7 @@
 #include "capture/base/ztool.h"
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/multi_page_maker.h"
+#include "capture/pipeline/output_name.h"
 
 #include <QDateTime>
 #include <QMutex>
@@ -67,6 +68,12 @@ QString CustomName(NamingState &state, const QString &wanted)
 
 } // namespace
 
+QString SuffixOfFileType(int type)
+{
+    static const char *const suffixes[] = {".jpg", ".bmp", ".tif", ".pdf", ".png", ".ofd"};
+    return type >= 0 && type < static_cast<int>(std::size(suffixes)) ? suffixes[type] : QString();
+}
+
 QString CSingleImageProThread::GetPicFileName(QJsonObject rules)
 {
     if (rules.isEmpty()) {
@@ -99,13 +106,13 @@ QString CSingleImageProThread::GetPicFileName(QJsonObject rules)
         return {};
     }
 
-    static const char *const suffixes[] = {".jpg", ".bmp", ".tif", ".pdf", ".png", ".ofd"};
     const int type = rules["FileType"].toInt();
-    if (type < 0 || type >= static_cast<int>(std::size(suffixes))) {
+    const QString suffix = SuffixOfFileType(type);
+    if (suffix.isEmpty()) {
         v4Log(QString("Error file type %1").arg(type), __FUNCTION__, __LINE__);
         return {};
     }
-    QString path = rules["SavePath"].toString() + "/" + name + suffixes[type];
+    QString path = rules["SavePath"].toString() + "/" + name + suffix;
     return path.replace("//", "/");
 }
 

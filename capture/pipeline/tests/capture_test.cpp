@@ -188,6 +188,32 @@ TEST(Capture, KeepsSingleAndMultiPageListsApart)
     EXPECT_EQ(folder.Count(), 200u);
 }
 
+// Slow captures don't lose their place to quick ones, whether files are sorted by name or by time.
+TEST(Capture, NumbersAndTimesTellTheOrderOfPressing)
+{
+    TemporaryFolder folder;
+    TaskRunner runner(4);
+    constexpr int kCount = 12;
+    for (int id = 0; id < kCount; ++id) {
+        const bool slow = id % 4 == 0;
+        runner.Add(slow ? Frame(3000, 2000) : Frame(64, 48),
+                   CaptureRule(folder.Path(), {{"ModuleIdx", id},
+                                               {"FileNameRule", 0},
+                                               {"SetColorMode", slow ? 2 : 0},
+                                               {"SetResolution", QJsonArray{}}}));
+    }
+    QString lastName;
+    auto lastTime = std::filesystem::file_time_type::min();
+    for (int id = 0; id < kCount; ++id) {
+        const QString name = runner.Pick(id).listPictures.value(0).strFile;
+        const auto time = std::filesystem::last_write_time(name.toStdString());
+        EXPECT_LT(lastName, name);
+        EXPECT_LE(lastTime, time);
+        lastName = name;
+        lastTime = time;
+    }
+}
+
 TEST(Capture, SavesWhatWaitsWhenTheProgramCloses)
 {
     TemporaryFolder folder;
