@@ -1,8 +1,11 @@
 #include "capture/camera/device/image_buffer.h"
 
+#include "capture/imaging/jpeg_codec.h"
+
 #include <algorithm>
 #include <cstring>
 #include <opencv2/core/hal/intrin.hpp>
+#include <opencv2/imgproc.hpp>
 
 namespace
 {
@@ -152,5 +155,21 @@ cv::Mat YUYV2Mat(const ImageBuffer &frame)
         const unsigned char *last = frame.data + pairs * 4;
         ConvertPixel(last[0], last[1], 128, picture.data + pairs * 6);
     }
+    return picture;
+}
+
+cv::Mat DecodeFrame(const ImageBuffer &frame)
+{
+    cv::Mat picture;
+    if (frame.format == ImageBuffer::FORMAT_MJPEG)
+        picture =
+            CSaveImageAsJPG().DecodeImage(frame.data, static_cast<unsigned long>(frame.length));
+    else if (frame.format == ImageBuffer::FORMAT_YUYV)
+        picture = YUYV2Mat(frame);
+    else if (frame.format == ImageBuffer::FORMAT_BGR && frame.width > 0 && frame.height > 0 &&
+             frame.length >= static_cast<long long>(frame.width) * frame.height * 3)
+        picture = cv::Mat(frame.height, frame.width, CV_8UC3, frame.data).clone();
+    if (!picture.empty() && picture.channels() == 1) // infrared cameras send gray pictures
+        cv::cvtColor(picture, picture, cv::COLOR_GRAY2BGR);
     return picture;
 }

@@ -35,3 +35,6 @@ public:
 
 // The frame as blue, green and red; empty when the buffer holds less than its size promises.
 cv::Mat YUYV2Mat(const ImageBuffer &frame);
+
+// The frame of any format as blue, green and red; empty when it is damaged.
+cv::Mat DecodeFrame(const ImageBuffer &frame);

@@ -3,7 +3,6 @@
 #include "capture/base/settings.h"
 #include "capture/camera/camera_debug.h"
 #include "capture/camera/discovery/key_device_linux.h"
-#include "capture/imaging/jpeg_codec.h"
 
 #include <QReadLocker>
 #include <QWriteLocker>
@@ -33,22 +32,6 @@ bool ArePartners(int a, int b)
 bool IsSameCamera(const tagVideoDeviceInfo &a, const tagVideoDeviceInfo &b)
 {
     return a.m_strPid == b.m_strPid && a.m_strVid == b.m_strVid && a.m_strPath == b.m_strPath;
-}
-
-// Empty when the frame is damaged or of an unknown format.
-cv::Mat DecodeFrame(const ImageBuffer &frame)
-{
-    switch (frame.format) {
-    case ImageBuffer::FORMAT_MJPEG:
-        return CSaveImageAsJPG().DecodeImage(frame.data, static_cast<unsigned long>(frame.length));
-    case ImageBuffer::FORMAT_YUYV:
-        return YUYV2Mat(frame);
-    case ImageBuffer::FORMAT_BGR:
-        if (frame.width > 0 && frame.height > 0 &&
-            frame.length >= static_cast<long long>(frame.width) * frame.height * 3)
-            return cv::Mat(frame.height, frame.width, CV_8UC3, frame.data).clone();
-    }
-    return {};
 }
 
 } // namespace

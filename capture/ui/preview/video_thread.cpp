@@ -4,7 +4,6 @@
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/camera/manager/video_manager_base.h"
-#include "capture/imaging/jpeg_codec.h"
 
 #include <QElapsedTimer>
 #include <algorithm>
@@ -272,7 +271,7 @@ int CVideoThread::ShowFrames(int slot)
             buffer.length > 0) {
             last = buffer.timestamp;
             silence.restart();
-            Publish(Decode(buffer));
+            Publish(DecodeFrame(buffer));
             continue;
         }
         if (silence.elapsed() >= (isStarting ? kPatienceForFirst : kPatienceForNext)) {
@@ -286,21 +285,6 @@ int CVideoThread::ShowFrames(int slot)
         }
     }
     return PREVIEW_OPEN;
-}
-
-cv::Mat CVideoThread::Decode(ImageBuffer &buffer)
-{
-    cv::Mat frame;
-    if (buffer.format == ImageBuffer::FORMAT_MJPEG)
-        frame = CSaveImageAsJPG().DecodeImage(buffer.data, size_t(buffer.length));
-    else if (buffer.format == ImageBuffer::FORMAT_YUYV)
-        frame = YUYV2Mat(buffer);
-    else if (buffer.format == ImageBuffer::FORMAT_BGR &&
-             qint64(buffer.length) >= qint64(buffer.width) * buffer.height * 3)
-        frame = cv::Mat(buffer.height, buffer.width, CV_8UC3, buffer.data).clone();
-    if (frame.channels() == 1 && !frame.empty())
-        cv::cvtColor(frame, frame, cv::COLOR_GRAY2BGR);
-    return frame;
 }
 
 // A damaged frame is simply left out.

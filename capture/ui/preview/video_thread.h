@@ -82,7 +82,6 @@ private:
     int ShowCamera(int slot); // how it ended
     int ShowFrames(int slot);
     bool ApplyResolution(int slot);
-    cv::Mat Decode(ImageBuffer &buffer);
     void Publish(cv::Mat frame);
     void ShowStatusPicture(const char *name);
     void ShowPicture(QImage picture, QSize frameSize);
