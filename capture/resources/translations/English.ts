@@ -304,6 +304,93 @@ Please choose another.</translation>
         <source>OCR failed</source>
         <translation>OCR failed</translation>
     </message>
+    <message>
+        <source>&amp;Print Image</source>
+        <translation>&amp;Print picture</translation>
+    </message>
+    <message>
+        <source>&amp;Replace Image</source>
+        <translation>Replace p&amp;icture</translation>
+    </message>
+    <message>
+        <source>&amp;Do OCR</source>
+        <translation>Recognize &amp;text</translation>
+    </message>
+    <message>
+        <source>Do OCR (This)</source>
+        <translation>Recognize text (this picture)</translation>
+    </message>
+    <message>
+        <source>Do OCR (Selected)</source>
+        <translation>Recognize text (selected pictures)</translation>
+    </message>
+    <message>
+        <source>Enter replace file name</source>
+        <translation>Choose another file</translation>
+    </message>
+    <message>
+        <source>Browse</source>
+        <translation>Browse</translation>
+    </message>
+    <message>
+        <source>select image file</source>
+        <translation>Choose a picture</translation>
+    </message>
+    <message>
+        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
+        <translation>Pictures (*.jpg *.jpeg *.png *.bmp)</translation>
+    </message>
+    <message>
+        <source>No file exist.</source>
+        <translation>There is no such file.</translation>
+    </message>
+</context>
+<context>
+    <name>CMultiPageIdxEditDlg</name>
+    <message>
+        <source>Before</source>
+        <translation>Before</translation>
+    </message>
+    <message>
+        <source>After</source>
+        <translation>After</translation>
+    </message>
+    <message>
+        <source>&amp;First Page</source>
+        <translation>&amp;First page</translation>
+    </message>
+    <message>
+        <source>&amp;Last Page</source>
+        <translation>&amp;Last page</translation>
+    </message>
+    <message>
+        <source>&amp;Page</source>
+        <translation>&amp;Page</translation>
+    </message>
+    <message>
+        <source>OK</source>
+        <translation>OK</translation>
+    </message>
+    <message>
+        <source>Cancel</source>
+        <translation>Cancel</translation>
+    </message>
+    <message>
+        <source>Position</source>
+        <translation>Position</translation>
+    </message>
+    <message>
+        <source>Change Page No</source>
+        <translation>Change page number</translation>
+    </message>
+    <message>
+        <source>Warning</source>
+        <translation>Warning</translation>
+    </message>
+    <message>
+        <source>Please enter destination page index!</source>
+        <translation>Please enter a page number.</translation>
+    </message>
 </context>
 <context>
     <name>CImageListView</name>

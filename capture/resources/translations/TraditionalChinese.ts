@@ -304,6 +304,93 @@ please retry</source>
         <source>OCR failed</source>
         <translation>文字辨識失敗</translation>
     </message>
+    <message>
+        <source>&amp;Print Image</source>
+        <translation>列印圖片(&amp;P)</translation>
+    </message>
+    <message>
+        <source>&amp;Replace Image</source>
+        <translation>取代圖片(&amp;I)</translation>
+    </message>
+    <message>
+        <source>&amp;Do OCR</source>
+        <translation>識別文字(&amp;T)</translation>
+    </message>
+    <message>
+        <source>Do OCR (This)</source>
+        <translation>識別文字（此圖片）</translation>
+    </message>
+    <message>
+        <source>Do OCR (Selected)</source>
+        <translation>識別文字（已選圖片）</translation>
+    </message>
+    <message>
+        <source>Enter replace file name</source>
+        <translation>選擇用來取代的檔案</translation>
+    </message>
+    <message>
+        <source>Browse</source>
+        <translation>瀏覽</translation>
+    </message>
+    <message>
+        <source>select image file</source>
+        <translation>選擇圖片檔案</translation>
+    </message>
+    <message>
+        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
+        <translation>圖片 (*.jpg *.jpeg *.png *.bmp)</translation>
+    </message>
+    <message>
+        <source>No file exist.</source>
+        <translation>檔案不存在。</translation>
+    </message>
+</context>
+<context>
+    <name>CMultiPageIdxEditDlg</name>
+    <message>
+        <source>Before</source>
+        <translation>之前</translation>
+    </message>
+    <message>
+        <source>After</source>
+        <translation>之後</translation>
+    </message>
+    <message>
+        <source>&amp;First Page</source>
+        <translation>第一頁(&amp;F)</translation>
+    </message>
+    <message>
+        <source>&amp;Last Page</source>
+        <translation>最後一頁(&amp;L)</translation>
+    </message>
+    <message>
+        <source>&amp;Page</source>
+        <translation>指定頁(&amp;P)</translation>
+    </message>
+    <message>
+        <source>OK</source>
+        <translation>確定</translation>
+    </message>
+    <message>
+        <source>Cancel</source>
+        <translation>取消</translation>
+    </message>
+    <message>
+        <source>Position</source>
+        <translation>位置</translation>
+    </message>
+    <message>
+        <source>Change Page No</source>
+        <translation>調整頁碼</translation>
+    </message>
+    <message>
+        <source>Warning</source>
+        <translation>提示</translation>
+    </message>
+    <message>
+        <source>Please enter destination page index!</source>
+        <translation>請輸入目標頁碼。</translation>
+    </message>
 </context>
 <context>
     <name>CImageListView</name>

@@ -304,6 +304,93 @@ please retry</source>
         <source>OCR failed</source>
         <translation>文字识别失败</translation>
     </message>
+    <message>
+        <source>&amp;Print Image</source>
+        <translation>打印图片(&amp;P)</translation>
+    </message>
+    <message>
+        <source>&amp;Replace Image</source>
+        <translation>替换图片(&amp;I)</translation>
+    </message>
+    <message>
+        <source>&amp;Do OCR</source>
+        <translation>识别文字(&amp;T)</translation>
+    </message>
+    <message>
+        <source>Do OCR (This)</source>
+        <translation>识别文字（此图片）</translation>
+    </message>
+    <message>
+        <source>Do OCR (Selected)</source>
+        <translation>识别文字（已选图片）</translation>
+    </message>
+    <message>
+        <source>Enter replace file name</source>
+        <translation>选择用来替换的文件</translation>
+    </message>
+    <message>
+        <source>Browse</source>
+        <translation>浏览</translation>
+    </message>
+    <message>
+        <source>select image file</source>
+        <translation>选择图片文件</translation>
+    </message>
+    <message>
+        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
+        <translation>图片 (*.jpg *.jpeg *.png *.bmp)</translation>
+    </message>
+    <message>
+        <source>No file exist.</source>
+        <translation>文件不存在。</translation>
+    </message>
+</context>
+<context>
+    <name>CMultiPageIdxEditDlg</name>
+    <message>
+        <source>Before</source>
+        <translation>之前</translation>
+    </message>
+    <message>
+        <source>After</source>
+        <translation>之后</translation>
+    </message>
+    <message>
+        <source>&amp;First Page</source>
+        <translation>第一页(&amp;F)</translation>
+    </message>
+    <message>
+        <source>&amp;Last Page</source>
+        <translation>最后一页(&amp;L)</translation>
+    </message>
+    <message>
+        <source>&amp;Page</source>
+        <translation>指定页(&amp;P)</translation>
+    </message>
+    <message>
+        <source>OK</source>
+        <translation>确定</translation>
+    </message>
+    <message>
+        <source>Cancel</source>
+        <translation>取消</translation>
+    </message>
+    <message>
+        <source>Position</source>
+        <translation>位置</translation>
+    </message>
+    <message>
+        <source>Change Page No</source>
+        <translation>调整页码</translation>
+    </message>
+    <message>
+        <source>Warning</source>
+        <translation>提示</translation>
+    </message>
+    <message>
+        <source>Please enter destination page index!</source>
+        <translation>请输入目标页码。</translation>
+    </message>
 </context>
 <context>
     <name>CImageListView</name>

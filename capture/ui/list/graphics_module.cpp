@@ -85,6 +85,9 @@ CGraphicsModule::CGraphicsModule(QImage image, QWidget *parent, int w, int h, EP
 CGraphicsModule::~CGraphicsModule()
 {
     DelLargePic();
+    // A drag that is still under way goes on, and is deleted when it ends.
+    if (auto *drag = findChild<QDrag *>(QString(), Qt::FindDirectChildrenOnly))
+        drag->setParent(nullptr);
 }
 
 void CGraphicsModule::SetModuleSize(int w, int h)
@@ -345,8 +348,8 @@ void CGraphicsModule::mouseMoveEvent(QMouseEvent *event)
 
 void CGraphicsModule::mouseDoubleClickEvent(QMouseEvent *event)
 {
-    ShowEditWidget();
     QGroupBox::mouseDoubleClickEvent(event);
+    ShowEditWidget(); // last: the tile may go while a message is open
 }
 
 void CGraphicsModule::enterEvent(QEvent *event)

@@ -118,6 +118,9 @@ private slots:
     void ShowChangeMultiPageIdxDialog();
     void on_deleteFile();
     void on_rename();
+    void on_replaceImage();
+    void on_doOCR();
+    void PrintImage();
     void ShowLargePic();
     void DelLargePic();
 
@@ -128,6 +131,7 @@ private:
     QRect TitleRect() const;
     QRect PictureRect() const;
     void CreateRBDMenu();
+    void RefreshRBDMenu();
     QCheckBox *CheckBox(); // made when first needed, like the next one
     ZRectButtonList *ResultButtons();
     QString AskForNewName();
@@ -159,5 +163,9 @@ private:
     QAction *m_pActionDelete = nullptr;
     QAction *m_pActionDeleteSelected = nullptr;
     QAction *m_pActionChangePage = nullptr;
+    QAction *m_pActionPrint = nullptr; // this and the next three are in no menu
+    QAction *m_pActionReplace = nullptr;
+    QAction *m_pActionDoOCR = nullptr;
+    QAction *m_pActionDoOCRSelected = nullptr;
     QPointer<CLargePicViewWidget> m_pLargePic;
 };

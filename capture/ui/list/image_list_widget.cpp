@@ -52,8 +52,15 @@ void CImageListWidget::CreateConnects()
 {
     connect(m_pImageListView, &CImageListView::sg_newModule, this,
             &CImageListWidget::sg_newModuleAdded);
-    connect(m_pImageListView, &CImageListView::SendHeightCreatedMsg, m_pScrollBar,
-            [this] { m_pScrollBar->setValue(m_pScrollBar->maximum()); }); // the newest tiles
+    connect(m_pImageListView, &CImageListView::SendHeightCreatedMsg, this,
+            &CImageListWidget::SetListScrollBarMax);
+}
+
+// Brings the newest tiles into sight.
+void CImageListWidget::SetListScrollBarMax(int iScrollBarMax)
+{
+    m_pScrollBar->setRange(0, iScrollBarMax);
+    m_pScrollBar->setValue(iScrollBarMax);
 }
 
 void CImageListWidget::enterEvent(QEvent *event)

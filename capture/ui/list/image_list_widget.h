@@ -57,6 +57,9 @@ protected:
     void enterEvent(QEvent *event) override;
     void leaveEvent(QEvent *event) override;
 
+private slots:
+    void SetListScrollBarMax(int iScrollBarMax);
+
 private:
     void SetupUI();
     void CreateConnects();

@@ -12,6 +12,7 @@
 
 #include <QDir>
 #include <QFile>
+#include <QFileDialog>
 #include <QFileInfo>
 #include <QHBoxLayout>
 #include <QLabel>
@@ -22,6 +23,7 @@
 #include <QRegularExpressionValidator>
 #include <QScreen>
 #include <QVBoxLayout>
+#include <functional>
 
 // What the operator does with a tile: its menu, its file, and the large view beside it.
 
@@ -42,6 +44,46 @@ bool RemoveIfExists(const QString &path)
     return !QFileInfo::exists(path) || QFile::remove(path);
 }
 
+// A line for a file's name above OK and Cancel; with a button beside it that looks for the file, if
+// the caller can browse.
+class FileNameDialog : public ZBaseDialog
+{
+public:
+    FileNameDialog(const QString &title, int iEditWidth, std::function<QString()> browse = {})
+        : ZBaseDialog(g_iUiStyle, nullptr), edit(new QLineEdit(this))
+    {
+        setWindowTitle(title);
+        edit->setMaxLength(260);
+        edit->setMinimumWidth(iEditWidth);
+        auto *name = new QHBoxLayout;
+        name->addWidget(new QLabel(CGraphicsModule::tr("File Name:"), this));
+        name->addWidget(edit);
+        if (browse)
+            AddButton(name, CGraphicsModule::tr("Browse"),
+                      [this, browse] { edit->setText(browse()); });
+        auto *buttons = new QHBoxLayout;
+        AddButton(buttons, CGraphicsModule::tr("OK"), [this] { accept(); })->setDefault(true);
+        AddButton(buttons, CGraphicsModule::tr("Cancel"), [this] { reject(); });
+        auto *content = new QVBoxLayout;
+        content->setMargin(15);
+        content->setSpacing(15);
+        content->addLayout(name);
+        content->addLayout(buttons);
+        DressDialog(this, content);
+    }
+
+    QLineEdit *edit;
+
+private:
+    QPushButton *AddButton(QLayout *row, const QString &text, const std::function<void()> &click)
+    {
+        auto *button = new QPushButton(text, this);
+        connect(button, &QPushButton::clicked, this, click);
+        row->addWidget(button);
+        return button;
+    }
+};
+
 } // namespace
 
 // ---- Menu
@@ -59,6 +101,35 @@ void CGraphicsModule::CreateRBDMenu()
     m_pActionChangePage = m_pMenu->addAction(tr("&Change Page Order"), this,
                                              &CGraphicsModule::ShowChangeMultiPageIdxDialog);
     m_pMenu->addAction(tr("&Rename"), this, &CGraphicsModule::on_rename);
+
+    // Ready for use, but the menu doesn't offer these.
+    const auto spare = [this](const QString &text, auto slot) {
+        auto *action = new QAction(text, m_pMenu);
+        connect(action, &QAction::triggered, this, slot);
+        return action;
+    };
+    m_pActionPrint = spare(tr("&Print Image"), &CGraphicsModule::PrintImage);
+    m_pActionReplace = spare(tr("&Replace Image"), &CGraphicsModule::on_replaceImage);
+    m_pActionDoOCR = spare(tr("&Do OCR"), &CGraphicsModule::on_doOCR);
+    m_pActionDoOCRSelected = spare(tr("Do OCR (Selected)"), &CGraphicsModule::sg_doOCRSelected);
+}
+
+void CGraphicsModule::RefreshRBDMenu()
+{
+    const bool canDelete = !IsOCRWaiting();
+    m_pActionOpen->setText(m_bEditEnabled ? tr("&Edit") : tr("&Open"));
+    m_pActionDelete->setVisible(canDelete);
+    m_pActionDeleteSelected->setVisible(m_bChecked && canDelete);
+    m_pActionChangePage->setVisible(m_bChecked);
+
+    const QString suffix = QFileInfo(m_strFileName).suffix().toLower();
+    const bool isDocument = suffix == "docx" || suffix == "pdf";
+    const bool isForOCR = suffix == "jpg" || suffix == "png" || suffix == "bmp";
+    m_pActionPrint->setVisible(!isDocument);
+    m_pActionReplace->setVisible(!isDocument);
+    m_pActionDoOCR->setText(m_bChecked ? tr("Do OCR (This)") : tr("&Do OCR"));
+    m_pActionDoOCR->setVisible(isForOCR);
+    m_pActionDoOCRSelected->setVisible(isForOCR && m_bChecked);
 }
 
 void CGraphicsModule::ShowRBDMenu()
@@ -67,11 +138,7 @@ void CGraphicsModule::ShowRBDMenu()
         return;
     if (!m_pMenu)
         CreateRBDMenu();
-    const bool canDelete = !IsOCRWaiting();
-    m_pActionOpen->setText(m_bEditEnabled ? tr("&Edit") : tr("&Open"));
-    m_pActionDelete->setVisible(canDelete);
-    m_pActionDeleteSelected->setVisible(m_bChecked && canDelete);
-    m_pActionChangePage->setVisible(m_bChecked);
+    RefreshRBDMenu();
     DelLargePic();
     m_pMenu->popup(QCursor::pos());
 }
@@ -150,30 +217,9 @@ void CGraphicsModule::on_rename()
 QString CGraphicsModule::AskForNewName()
 {
     const QFileInfo current(m_strFileName);
-    ZBaseDialog dialog(g_iUiStyle, nullptr);
-    dialog.setWindowTitle(tr("Enter new file name"));
-    auto *edit = new QLineEdit(&dialog);
-    edit->setMaxLength(260);
-    edit->setMinimumWidth(250);
+    FileNameDialog dialog(tr("Enter new file name"), 250);
+    QLineEdit *edit = dialog.edit;
     edit->setValidator(new QRegularExpressionValidator(QRegularExpression("[^/]*"), edit));
-    auto *ok = new QPushButton(tr("OK"), &dialog);
-    auto *cancel = new QPushButton(tr("Cancel"), &dialog);
-    connect(ok, &QPushButton::clicked, &dialog, &QDialog::accept);
-    connect(cancel, &QPushButton::clicked, &dialog, &QDialog::reject);
-
-    auto *name = new QHBoxLayout;
-    name->addWidget(new QLabel(tr("File Name:"), &dialog));
-    name->addWidget(edit);
-    auto *buttons = new QHBoxLayout;
-    buttons->addWidget(ok);
-    buttons->addWidget(cancel);
-    auto *content = new QVBoxLayout;
-    content->setMargin(15);
-    content->setSpacing(15);
-    content->addLayout(name);
-    content->addLayout(buttons);
-    DressDialog(&dialog, content);
-
     for (;;) {
         edit->setText(current.fileName());
         edit->setSelection(0, current.completeBaseName().size());
@@ -199,6 +245,37 @@ bool CGraphicsModule::Rename(QString strNewPath)
     SetTitle(QFileInfo(strNewPath).fileName());
     return true;
 }
+
+// ---- What no menu offers
+
+// Shows another file from now on; no file on the disk changes.
+void CGraphicsModule::on_replaceImage()
+{
+    const QPointer<CGraphicsModule> self(this);
+    FileNameDialog dialog(tr("Enter replace file name"), 150,
+                          [&dialog, folder = QFileInfo(m_strFileName).absolutePath()] {
+                              return QFileDialog::getOpenFileName(
+                                  &dialog, tr("select image file"), folder,
+                                  tr("Images (*.jpg *.jpeg *.png *.bmp)"));
+                          });
+    while (dialog.exec() == QDialog::Accepted) {
+        const QString path = dialog.edit->text();
+        if (!QFileInfo(path).isFile()) {
+            QMessageBox::information(nullptr, tr("Error"), tr("No file exist."));
+            continue;
+        }
+        if (self)
+            SetImage(path);
+        return;
+    }
+}
+
+void CGraphicsModule::on_doOCR()
+{
+    emit sg_doOCR(this);
+}
+
+void CGraphicsModule::PrintImage() {} // there is no printing
 
 // ---- The large view
 

@@ -1,11 +1,18 @@
 #include "capture/ui/list/image_list_widget.h"
+#include "capture/ui/list/page_index_dialog.h"
 #include "testkit/temporary_folder.h"
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QComboBox>
 #include <QDesktopServices>
 #include <QDir>
+#include <QLineEdit>
+#include <QMenu>
 #include <QMessageBox>
+#include <QPushButton>
+#include <QRadioButton>
+#include <QSignalSpy>
 #include <QTest>
 #include <QTimer>
 #include <gmock/gmock.h>
@@ -263,6 +270,76 @@ TEST_F(ImageList, ShowsImportedPicturesOnceTheyAreRead)
         return tile->grab().toImage().pixelColor(tile->width() / 2, tile->height() / 2) ==
                QColor(Qt::gray);
     }));
+}
+
+// Types its answers into the dialogs that open while it lives.
+class Typist
+{
+public:
+    explicit Typist(QStringList answers) : m_answers(std::move(answers))
+    {
+        QObject::connect(&m_timer, &QTimer::timeout, [this] {
+            QWidget *dialog = QApplication::activeModalWidget();
+            auto *edit = dialog ? dialog->findChild<QLineEdit *>() : nullptr;
+            if (!edit || m_answers.isEmpty())
+                return;
+            edit->setText(m_answers.takeFirst());
+            QTest::keyClick(edit, Qt::Key_Return);
+        });
+        m_timer.start(1);
+    }
+
+private:
+    QStringList m_answers;
+    QTimer m_timer;
+};
+
+TEST_F(ImageList, ShowsAnotherFileInATile)
+{
+    CGraphicsModule *tile = MakeTile("a");
+    list.AddModule(tile, -1);
+    const QString other = MakeFile("b");
+    DialogReader messages;
+    Typist typist({other + " missing", other});
+    QMetaObject::invokeMethod(tile, "on_replaceImage");
+    EXPECT_EQ(tile->GetFileName(), other);
+    EXPECT_EQ(tile->GetTitle(), "b");
+    EXPECT_EQ(messages.texts.size(), 1);
+    EXPECT_TRUE(QFile::exists(QString::fromStdString(folder / "a")));
+}
+
+TEST_F(ImageList, KeepsOCRReadyBesideTheMenu)
+{
+    CGraphicsModule *tile = MakeTile("a.png");
+    list.AddModule(tile, -1);
+    QSignalSpy one(tile, &CGraphicsModule::sg_doOCR), all(tile, &CGraphicsModule::sg_doOCRSelected);
+    QTest::mouseClick(tile, Qt::RightButton);
+    auto *menu = tile->findChild<QMenu *>();
+    ASSERT_TRUE(menu);
+    EXPECT_EQ(menu->actions().size(), 6);
+    for (QAction *action : menu->findChildren<QAction *>())
+        if (action->text().contains("OCR"))
+            action->trigger();
+    EXPECT_EQ(one.count(), 1);
+    EXPECT_EQ(all.count(), 1);
+    menu->close();
+}
+
+TEST(PageIndexDialog, TellsWhereAPageGoes)
+{
+    CMultiPageIdxEditDlg dialog(nullptr);
+    QSignalSpy moves(&dialog, &CMultiPageIdxEditDlg::SendChangePageNumMsg);
+    const auto buttons = dialog.findChildren<QRadioButton *>();
+    QPushButton *ok = dialog.findChildren<QPushButton *>().value(0);
+    ASSERT_TRUE(ok && buttons.size() == 3);
+    ok->click();
+    buttons[1]->click();
+    dialog.findChild<QComboBox *>()->setCurrentIndex(1);
+    ok->click();
+    buttons[2]->click();
+    dialog.findChild<QLineEdit *>()->setText("7");
+    ok->click();
+    EXPECT_EQ(QList<QVariantList>(moves), (QList<QVariantList>{{0, 1}, {1, -2}, {1, 7}}));
 }
 
 } // namespace
