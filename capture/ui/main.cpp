@@ -3,6 +3,7 @@
 #include "capture/base/style.h"
 #include "capture/base/vgtool.h"
 #include "capture/ui/mainwindow/main_window.h"
+#include "capture/ui/quit_signals.h"
 
 #include <QApplication>
 #include <QDir>
@@ -10,6 +11,7 @@
 #include <QMessageBox>
 #include <QSplashScreen>
 #include <QTextCodec>
+#include <optional>
 
 namespace
 {
@@ -35,9 +37,11 @@ int RunWindow(QSplashScreen &splash)
 {
     if (HasSplash())
         splash.show();
+    std::optional<QuitSignals> quitSignals; // outlives the window, which finishes its captures
     VidorraQTMainWindow window;
     if (!window.IsReady())
         return 1;
+    quitSignals.emplace();
     window.show();
     if (HasSplash())
         splash.finish(&window);

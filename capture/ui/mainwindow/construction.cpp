@@ -17,6 +17,7 @@
 #include <QApplication>
 #include <QDir>
 #include <QElapsedTimer>
+#include <QFileInfo>
 #include <QMessageBox>
 #include <QTranslator>
 
@@ -45,6 +46,8 @@ VidorraQTMainWindow::VidorraQTMainWindow(QWidget *parent)
     m_bReady = LoadConfig(m_strConfigPath);
     if (!m_bReady)
         return;
+    if (!QFileInfo::exists(m_strConfigPath))
+        SaveConfig(m_strConfigPath); // a new user's answers, should the program not end by itself
 
     m_pAutoCapture = new AutoCaptureThread(this);
     m_emptyPicture = PlaceholderPicture("Empty_image");

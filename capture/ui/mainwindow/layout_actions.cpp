@@ -118,6 +118,7 @@ void VidorraQTMainWindow::SetupShortCuts()
     AddAction("", {"Shift+Delete"}, this, &Window::on_deleteSelectedModule);
     AddAction("", {"Ctrl+Alt+Shift+Enter", "Ctrl+Alt+Shift+Return", "Ctrl+Alt+Shift+Space"}, this,
               &Window::on_setFileAsImageInput);
+    AddAction("", {"Ctrl+Alt+Shift+A"}, m_pVideoFrame, &CVideoFrame::ConfigCameraFilter);
     AddAction(tr("setting"), {"Ctrl+G"}, this, &Window::on_settingDialog);
     AddAction("", {"F8"}, this, &Window::on_openTempDir);
 }

@@ -61,6 +61,7 @@ public slots:
     void SleepTime(int iDeviceIdx);
     // Takes over the cameras that the device watch has just found and starts the first one.
     void on_newDeviceConnected();
+    void ConfigCameraFilter(); // no camera here has filters to set
 
     // The newest frame at full size; false when no camera runs, true with an empty frame before the
     // first one. The pixels are shared with everybody: clone before drawing. From any thread.
@@ -127,7 +128,6 @@ private slots:
     void on_high_speed_mode();
     void onclick_autoFocus();
     void slotAutoFocusOnce();
-    void ConfigCameraFilter();
     void OnCutPageTypeChanged(int idx);
     void Rotate90();
     void Rotate270();

@@ -165,12 +165,12 @@ TEST_P(DamagedConfiguration, IsKeptAndReplacedByTheDefaults)
 
     window = std::make_unique<VidorraQTMainWindow>();
     EXPECT_TRUE(window->IsReady());
+    EXPECT_EQ(ReadStored()["language"], 3) << "lost, should the program be killed";
     window.reset();
 
     QFile kept(Stored() + ".damaged.bak");
     ASSERT_TRUE(kept.open(QIODevice::ReadOnly));
     EXPECT_EQ(kept.readAll(), GetParam());
-    EXPECT_EQ(ReadStored()["language"], 3); // the operator's answer to the first question
     EXPECT_FALSE(ReadStored()["DOC"].toArray().isEmpty());
 }
 
@@ -229,6 +229,7 @@ TEST_F(MainWindow, NumbersPagesInTheOrderInWhichTheyWerePressed)
     EXPECT_TRUE(Press());
     window->on_rulesChanged(Rule(In("quick")));
     EXPECT_TRUE(Press());
+    window->on_refreshImageListByPageNumber(); // loses none of those under way
 
     auto *pages = window->findChildren<CImageListWidget *>().last();
     ASSERT_TRUE(
