@@ -80,7 +80,6 @@ void VidorraQTMainWindow::showEvent(QShowEvent *event)
         m_bFirstShow = false;
         m_pDocButtons->ClickButtonById(0);
     }
-    calculateCurrentStrechRect();
     m_pListSelector->ClickButtonByIndex(1);
     QMainWindow::showEvent(event);
 }
@@ -156,10 +155,7 @@ void VidorraQTMainWindow::mousePressEvent(QMouseEvent *event)
 
 void VidorraQTMainWindow::mouseReleaseEvent(QMouseEvent *event)
 {
-    if (m_bPressing) {
-        m_bPressing = false;
-        calculateCurrentStrechRect();
-    }
+    m_bPressing = false;
     QMainWindow::mouseReleaseEvent(event);
 }
 
@@ -191,6 +187,7 @@ void VidorraQTMainWindow::resizeEvent(QResizeEvent *event)
 {
     // The widgets that lie over the others are placed by where those are now.
     QMainWindow::resizeEvent(event);
+    calculateCurrentStrechRect();
     ListOf(m_bIsMultiPageList)->ArrangeModules();
     m_pFunctions->move(width() - m_pFunctions->width() - 185, 0);
     PlaceFloatingWidgets();

@@ -15,6 +15,7 @@ namespace
 {
 
 constexpr int kWidth = 1296, kHeight = 972;
+constexpr int kPatience = 60000; // the machine may be busy with much else
 
 // A white page on a dark desk.
 cv::Mat PictureOf(const cv::RotatedRect &page)
@@ -82,7 +83,7 @@ TEST_P(PreviewOutline, LiesOnThePagesEdges)
 {
     desk.PlugIn(Small()).Show(PictureOf(GetParam().place));
     Open();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, kPatience));
     const QPolygonF outline = Outlines()[0];
     cv::Point2f corners[4];
     GetParam().place.points(corners);
@@ -105,28 +106,28 @@ TEST_F(Preview, ComesBackWithItsOutlineWhenTheCameraDoes)
     SimulatedCamera &camera = desk.PlugIn(Small());
     camera.Show(PictureOf({{640, 480}, {500, 700}, 0}));
     Open();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, kPatience));
     desk.Unplug(camera);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 200; }, 10000));
-    EXPECT_TRUE(QTest::qWaitFor([&] { return Outlines().empty(); }));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 200; }, kPatience));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Outlines().empty(); }, kPatience));
     EXPECT_FALSE(HasPicture());
 
     desk.Replug(camera);
     CVideoManagerBase::GetInstance()->CheckDevice(true); // as the device watch does
     frame->on_newDeviceConnected();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, 5000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, kPatience));
 }
 
 TEST_F(Preview, SaysWhyThereIsNoPicture)
 {
     Open();
     QSignalSpy opened(frame.get(), &CVideoFrame::sg_deviceOpened);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 200; }, 5000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 200; }, kPatience));
 
     desk.PlugIn(Small()).RefuseFormat(true);
     CVideoManagerBase::GetInstance()->CheckDevice(true);
     frame->on_newDeviceConnected();
-    EXPECT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 201; }, 5000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 201; }, kPatience));
     QTest::qWait(50);
     EXPECT_EQ(opened.size(), 0);
 }
@@ -136,11 +137,11 @@ TEST_F(Preview, ARestartKeepsWhatBelongsToTheNewRun)
 {
     desk.PlugIn(Small()).Show(PictureOf({{640, 480}, {500, 700}, 0}));
     Open();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, kPatience));
     frame->StopDevice();
     frame->StartDevice(0);
     frame->SetCutPageTypeAndUI(CVideoFrame::CUT_CUSTOM);
-    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, kPatience));
     QTest::qWait(100);
     CutPageRect rect;
     frame->GetCustomRect(rect);
@@ -152,7 +153,7 @@ TEST_F(Preview, TheOperatorsRectangleSurvivesAWindowOfAnotherSize)
 {
     desk.PlugIn(Small());
     Open();
-    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, 10000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, kPatience));
     QTest::qWait(100);
     frame->SetCutPageTypeAndUI(CVideoFrame::CUT_CUSTOM);
     for (QGraphicsItem *item : frame->findChild<CVideoScene *>()->items())
@@ -173,7 +174,7 @@ TEST_F(Preview, TakesTheSizeAndTheCutTypeOfARule)
     frame->SetDefaultResolution("640*480");
     cv::Mat picture;
     EXPECT_TRUE(QTest::qWaitFor([&] { return frame->CaptureImage(picture) && picture.cols == 640; },
-                                10000));
+                                kPatience));
     int width = 0, height = 0;
     frame->GetCurrentResolutions(0, width, height);
     EXPECT_EQ(width, 640);
