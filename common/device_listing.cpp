@@ -6,8 +6,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <fstream>
-#include <iterator>
 
 namespace fs = std::filesystem;
 
@@ -15,20 +13,6 @@ namespace
 {
 
 constexpr size_t kMaximumListSize = 262144;
-
-// Names in a folder, "video2" before "video10"; empty when it can't be read.
-std::vector<std::string> ListFolder(const std::string &folder)
-{
-    std::vector<std::string> names;
-    std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
-         entry.increment(error))
-        names.push_back(entry->path().filename());
-    std::sort(names.begin(), names.end(), [](const std::string &a, const std::string &b) {
-        return a.size() != b.size() ? a.size() < b.size() : a < b;
-    });
-    return names;
-}
 
 // Fills a record from the lines of one block.
 class InputDevice
@@ -213,10 +197,22 @@ private:
 
 std::string ReadInputDeviceList(const std::string &root)
 {
-    std::ifstream file(root + "/proc/bus/input/devices");
-    std::string list{std::istreambuf_iterator<char>(file), {}};
-    list.resize(std::min(list.size(), kMaximumListSize));
-    return list;
+    std::string list(kMaximumListSize, '\0');
+    CFilePro::LoadFile(root + "/proc/bus/input/devices", list.data(), list.size());
+    return list.c_str(); // up to its end
+}
+
+std::vector<std::string> ListFolder(const std::string &folder)
+{
+    std::vector<std::string> names;
+    std::error_code error;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end;
+         entry.increment(error))
+        names.push_back(entry->path().filename());
+    std::sort(names.begin(), names.end(), [](const std::string &a, const std::string &b) {
+        return a.size() != b.size() ? a.size() < b.size() : a < b;
+    });
+    return names;
 }
 
 std::string ReadAttribute(const std::string &path)

@@ -11,6 +11,8 @@
 // The kernel's list of input devices, as text; empty when there is none.
 std::string ReadInputDeviceList(const std::string &root);
 
+// Names in a folder, "video2" before "video10"; empty when it can't be read.
+std::vector<std::string> ListFolder(const std::string &folder);
 // What a file of the kernel says, trimmed; empty when it can't be read, as when its device has just
 // gone.
 std::string ReadAttribute(const std::string &path);

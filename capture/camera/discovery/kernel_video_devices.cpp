@@ -2,10 +2,7 @@
 
 #include "capture/camera/discovery/key_device_linux.h"
 #include "common/device_listing.h"
-
-#include <filesystem>
-
-namespace fs = std::filesystem;
+#include "common/file_pro.h"
 
 namespace
 {
@@ -20,13 +17,9 @@ constexpr int kEmptyList = -2000;
 int CKeyDeviceLinux::RefreshDevicesBy_sys_class_video4linux()
 {
     m_vecDevices.clear();
-    std::error_code error;
-    if (!fs::exists(kVideoDevices, error))
+    if (!CFilePro::exists(kVideoDevices))
         return kNoList;
-    std::vector<std::string> nodes;
-    for (fs::directory_iterator entry(kVideoDevices, error), end; !error && entry != end;
-         entry.increment(error))
-        nodes.push_back(entry->path().filename());
+    const std::vector<std::string> nodes = ListFolder(kVideoDevices);
     if (nodes.empty())
         return kEmptyList;
 
