@@ -54,6 +54,7 @@ void CSingleImageProThread::run()
         else
             do_image_merge();
     }
+    m_savingTurn.reset(); // others wait for it, whatever this task was
     m_bBusy = false;
 }
 
@@ -76,7 +77,6 @@ void CSingleImageProThread::do_image_process()
         });
         emit sg_oneTaskFinished(id, m_jsTaskData["Multipage"].toBool(), false);
     }
-    m_savingTurn.reset();
     m_matBuffer.release();
     emit sg_taskProcessFinished(std::exchange(m_iTaskId, 0));
 }
