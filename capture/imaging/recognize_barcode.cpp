@@ -10,12 +10,15 @@
 namespace
 {
 
-// White where a pixel is brighter than the paper around it less the offset. The paper is seen on a
-// tenth of the picture, where a median over bars and writing is cheap.
-cv::Mat WithoutShadows(const cv::Mat &gray, int blockSize, int offset)
+// Black where a pixel is clearly darker than the paper around it. The level lies in the middle of a
+// blurred edge: nearer to the paper's it would widen bars and modules until they can't be read. The
+// paper is seen on a tenth of the picture, where a median over bars and writing is cheap.
+cv::Mat WithoutShadows(const cv::Mat &gray, int blockSize)
 {
+    constexpr double darkestPaper = 0.6;
     const int window = (4 * blockSize + 1) / 20 * 2 + 1;
-    return gray > EstimateBackground(gray, {0.1, BackgroundSettings::Median, window, offset, 0});
+    return gray >
+           darkestPaper * EstimateBackground(gray, {0.1, BackgroundSettings::Median, window, 0, 0});
 }
 
 bool LiesOnOneOf(const std::vector<ScannedCode> &codes, const ScannedCode &code)
@@ -43,9 +46,9 @@ bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &imag
     std::vector<ScannedCode> found, more;
     if (!ScanWithZBar(gray, CodeKinds::All, found))
         return false;
-    // Black and white brings out codes under a shadow, but it changes the width of thin bars: where
-    // the gray picture has shown a code, that reading holds.
-    ScanWithZBar(WithoutShadows(gray, m_blockSize, m_offset), CodeKinds::All, more);
+    // Black and white brings out QR codes in large pictures and what lies under a shadow. Where the
+    // gray picture has shown a code, that reading holds: thin bars lose width in black and white.
+    ScanWithZBar(WithoutShadows(gray, m_blockSize), CodeKinds::All, more);
     Append(codes, found);
     for (const ScannedCode &code : more)
         if (!LiesOnOneOf(found, code))
@@ -72,7 +75,7 @@ bool CRecognizeBarcode::RecognizeQRCode(std::vector<std::string> &codes, cv::Mat
     codes.clear();
     outlines.clear();
     image = ToGray(image);
-    cv::Mat binary = WithoutShadows(image, m_blockSize, m_offset);
+    cv::Mat binary = WithoutShadows(image, m_blockSize);
     if (openingSize > 0)
         cv::morphologyEx(
             binary, binary, cv::MORPH_OPEN,

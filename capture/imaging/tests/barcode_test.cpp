@@ -69,6 +69,16 @@ TEST(BarcodeTest, ThinTurnedBarsAreNotMisread)
     EXPECT_THAT(codes, ElementsAre("EAN-13", "6900001425557"));
 }
 
+TEST(BarcodeTest, FindsASmallQrCodeOnALargePage)
+{
+    cv::Mat page(2448, 3264, CV_8UC3, cv::Scalar::all(230));
+    Paste(page, DrawQrCode("Vidorra document 2", 3), {1300, 1400});
+    cv::Mat photo = Photographed(page);
+    std::vector<std::string> codes;
+    CRecognizeBarcode().Recognize(codes, photo, false);
+    EXPECT_THAT(codes, ElementsAre("QR-Code", "Vidorra document 2"));
+}
+
 TEST(BarcodeTest, TextKeepsTheBytesOfTheCode)
 {
     const struct
