@@ -381,7 +381,8 @@ void VidorraQTMainWindow::SetupFloatingWidgets()
         Qt::AlignRight);
     m_pLabelCardMerge = label("CardMergeTooltipLabel",
                               "#CardMergeTooltipLabel{background-color: rgba(42,108,250,30%); "
-                              "padding: 8px; border-radius: 8px; font:15px;}",
+                              "padding-left: 8px; padding-right: 8px; border-radius: 8px; "
+                              "font:15px;}",
                               Qt::AlignCenter);
     m_pLabelCardMerge->setMinimumSize(230, 30);
     m_pLabelCardMerge->setMaximumHeight(30);
