@@ -201,9 +201,14 @@ void VidorraQTMainWindow::RefreshContinuousInfo(bool bHide, QString strText)
         const QPoint button = m_pBtnCaptureImage->mapTo(this, QPoint(0, 0));
         label->move(button.x() - (label->width() - 1) - 6, button.y());
     } else {
-        // The bottom right corner of the preview.
-        const QPoint corner = m_pVideoFrame->mapTo(this, m_pVideoFrame->rect().bottomRight());
-        label->move(corner.x() - (label->width() - 1) - 4, corner.y() - (label->height() - 1) - 4);
+        // The bottom right corner of the preview, or above its controls if they reach so far.
+        const QRect frame = m_pVideoFrame->rect();
+        const QRect tools = m_pVideoFrame->GetToolsRect();
+        QRect place(QPoint(), label->size());
+        place.moveBottomRight(frame.bottomRight() - QPoint(4, 4));
+        if (place.intersects(tools))
+            place.moveBottom(tools.top() - 4);
+        label->move(m_pVideoFrame->mapTo(this, place.topLeft()));
     }
     label->show();
     label->raise();

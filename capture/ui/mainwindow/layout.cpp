@@ -295,6 +295,7 @@ QMenu *VidorraQTMainWindow::SetupCaptureMenu()
             "border: 1px solid rgb(51,51,51); padding: 0px 0px;} \n"
             "#CaptureModeMenu::item{background: transparent; padding: 6px 35px; "
             "margin: 0px 0px; min-height: 20px;} \n"
+            "#CaptureModeMenu::item:checked{background: rgb(46,49,56);} \n"
             "#CaptureModeMenu::item:selected{background: rgb(42,108,250); "
             "color: rgb(245,245,245);} \n"
             "#CaptureModeMenu::item:!enabled{color: rgb(46,49,56); background: transparent;} \n"

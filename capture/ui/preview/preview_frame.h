@@ -46,6 +46,7 @@ public:
 
     QImage MergeAllItems(); // the picture with everything that lies over it
     void GetCuttedImage(QImage &image);
+    QRect GetToolsRect() const; // the controls below the picture
 
 public slots:
     // Devices. A slot is 0 to 4; StartDevice takes a row of the device selector instead.
