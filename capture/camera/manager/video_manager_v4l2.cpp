@@ -34,6 +34,16 @@ bool IsSameCamera(const tagVideoDeviceInfo &a, const tagVideoDeviceInfo &b)
     return a.m_strPid == b.m_strPid && a.m_strVid == b.m_strVid && a.m_strPath == b.m_strPath;
 }
 
+// Hardware that nobody knows has no default size: its best picture serves.
+tagResolution LargestSize(const tagVideoDeviceInfo &camera)
+{
+    for (const auto *sizes : {&camera.m_vecMjpgResolutions, &camera.m_vecYuyvResolutions})
+        for (const tagResolution &size : *sizes)
+            if (size.m_bLegal)
+                return size;
+    return camera.m_currentResolution;
+}
+
 } // namespace
 
 CVideoManagerV4L2::CVideoManagerV4L2() = default;
@@ -124,9 +134,11 @@ int CVideoManagerV4L2::OpenDevice(int slot)
 
 int CVideoManagerV4L2::StartInCurrentSize(int slot)
 {
-    const tagResolution current = m_deviceInfo[slot].m_currentResolution;
+    tagResolution target = m_deviceInfo[slot].m_currentResolution;
+    if (target.m_iWidth <= 0)
+        target = LargestSize(m_deviceInfo[slot]);
     tagResolution legal{0, 0, 0, true};
-    const int result = ChooseSize(slot, current, legal);
+    const int result = ChooseSize(slot, target, legal);
     if (result != 0)
         return result;
     return StartDevice(slot, {legal, m_deviceInfo[slot].m_iVideoType}) ? 0 : CAMERA_NOT_STARTED;

@@ -237,6 +237,7 @@ TEST_F(VideoManager, ScalesToAddedSizes)
     options.mjpgSizes = {{1600, 1200}, {640, 480}};
     SimulatedCamera &camera = desk.PlugIn(options);
     ASSERT_EQ(0, manager.OpenDevice(SLOT_DOC));
+    EXPECT_EQ(1600, Frame(SLOT_DOC).width) << "the best that it can, without anybody's choice";
     ImageBuffer image;
     float scale = 0;
     int width = 3742, height = 2806;
