@@ -3,7 +3,11 @@
 
 #ifdef __SANITIZE_THREAD__
 
+#include <QCoreApplication>
+#include <QMutex>
 #include <QReadWriteLock>
+#include <QThread>
+#include <QWaitCondition>
 #include <dlfcn.h>
 #include <sanitizer/tsan_interface.h>
 
@@ -18,31 +22,84 @@ namespace
 {
 
 // Qt's own operation behind the one of the same name below.
-void CallQt(const char *symbol, QReadWriteLock *lock)
+template <class Result, class Object, class... Arguments>
+Result CallQt(const char *symbol, Object *object, Arguments... arguments)
 {
-    using Operation = void (*)(QReadWriteLock *);
-    reinterpret_cast<Operation>(dlsym(RTLD_NEXT, symbol))(lock);
+    using Operation = Result (*)(Object *, Arguments...);
+    return reinterpret_cast<Operation>(dlsym(RTLD_NEXT, symbol))(object, arguments...);
 }
+
+// Stands for all signals together: whoever handles an event has seen what was done before them.
+int signalsSent;
+// Stands for what threads did until they ended, as far as their last unlocking tells.
+int workDone;
+
+bool BeforeEvent(void **)
+{
+    __tsan_acquire(&signalsSent);
+    return false; // the event goes its way
+}
+
+[[maybe_unused]] const bool watchesEvents =
+    QInternal::registerCallback(QInternal::EventNotifyCallback, BeforeEvent);
 
 } // namespace
 
-// Qt's read-write locks, announced: else everything that they guard would look unguarded.
+// Qt's locks, announced: else everything that they guard would look unguarded.
 void QReadWriteLock::lockForRead()
 {
-    CallQt("_ZN14QReadWriteLock11lockForReadEv", this);
+    CallQt<void>("_ZN14QReadWriteLock11lockForReadEv", this);
     __tsan_acquire(this);
 }
 
 void QReadWriteLock::lockForWrite()
 {
-    CallQt("_ZN14QReadWriteLock12lockForWriteEv", this);
+    CallQt<void>("_ZN14QReadWriteLock12lockForWriteEv", this);
     __tsan_acquire(this);
 }
 
 void QReadWriteLock::unlock()
 {
     __tsan_release(this);
-    CallQt("_ZN14QReadWriteLock6unlockEv", this);
+    __tsan_release(&workDone);
+    CallQt<void>("_ZN14QReadWriteLock6unlockEv", this);
+}
+
+void QMutex::lock() noexcept
+{
+    CallQt<void>("_ZN6QMutex4lockEv", this);
+    __tsan_acquire(this);
+}
+
+void QMutex::unlock() noexcept
+{
+    __tsan_release(this);
+    __tsan_release(&workDone);
+    CallQt<void>("_ZN6QMutex6unlockEv", this);
+}
+
+bool QWaitCondition::wait(QMutex *mutex, QDeadlineTimer deadline)
+{
+    __tsan_release(mutex);
+    const bool woken =
+        CallQt<bool>("_ZN14QWaitCondition4waitEP6QMutex14QDeadlineTimer", this, mutex, deadline);
+    __tsan_acquire(mutex);
+    return woken;
+}
+
+// Signals and the ends of threads, which order things as well.
+void QMetaObject::activate(QObject *sender, const QMetaObject *type, int signal, void **arguments)
+{
+    __tsan_release(&signalsSent);
+    CallQt<void>("_ZN11QMetaObject8activateEP7QObjectPKS_iPPv", sender, type, signal, arguments);
+}
+
+bool QThread::wait(QDeadlineTimer deadline)
+{
+    const bool ended = CallQt<bool>("_ZN7QThread4waitE14QDeadlineTimer", this, deadline);
+    __tsan_acquire(&signalsSent);
+    __tsan_acquire(&workDone);
+    return ended;
 }
 
 #endif
