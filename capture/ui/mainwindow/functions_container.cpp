@@ -65,8 +65,13 @@ void ZFunctionsContainer::on_cutTypeChanged(int iCutType)
 
 void ZFunctionsContainer::showEvent(QShowEvent *event)
 {
-    // A third of the panel for each; a longer text takes the room of the hidden switch.
-    for (QCheckBox *box : {m_pCheckUseOCR, m_pCheckRemoveBlackEdge, m_pCheckReduceShadow})
-        box->setFixedWidth(qMax(width() / 3, box->sizeHint().width()));
+    // A third of the panel for each; a longer text takes room from the first switch.
+    constexpr int kGap = 10;
+    const int third = width() / 3;
+    const int middle = qMax(third, m_pCheckReduceShadow->sizeHint().width() + kGap);
+    const int last = qMax(third, m_pCheckRemoveBlackEdge->sizeHint().width());
+    m_pCheckUseOCR->setFixedWidth(qMin(third, width() - middle - last));
+    m_pCheckReduceShadow->setFixedWidth(middle);
+    m_pCheckRemoveBlackEdge->setFixedWidth(last);
     QWidget::showEvent(event);
 }
