@@ -85,9 +85,6 @@ CGraphicsModule::CGraphicsModule(QImage image, QWidget *parent, int w, int h, EP
 CGraphicsModule::~CGraphicsModule()
 {
     DelLargePic();
-    // A drag that is still under way goes on, and is deleted when it ends.
-    if (auto *drag = findChild<QDrag *>(QString(), Qt::FindDirectChildrenOnly))
-        drag->setParent(nullptr);
 }
 
 void CGraphicsModule::SetModuleSize(int w, int h)
