@@ -12,6 +12,7 @@
 
 #include <chrono>
 #include <cstdio>
+#include <filesystem>
 #include <functional>
 #include <map>
 #include <string>
@@ -115,8 +116,10 @@ int main(int argc, char **argv)
         fprintf(stderr, "cannot read %s\n", argv[2]);
         return 1;
     }
-    if (argc > 4)
+    if (argc > 4) {
+        std::filesystem::create_directories(argv[4]);
         SaveStepsTo(argv[4]);
+    }
     const auto start = std::chrono::steady_clock::now();
     const cv::Mat result = operation->second(picture);
     const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
