@@ -12,6 +12,7 @@
 # The application gets a home and a temporary folder of its own in $SESSION, so that it neither sees
 # nor changes anybody's files.
 
+export LC_ALL=C.UTF-8 # window titles are found only in an encoding that holds them
 SESSION=${SESSION:-$(mktemp -d -t vidorra-session-XXXXXX)}
 SCREEN=${SCREEN:-1920x1080}
 session_processes=()
