@@ -55,7 +55,9 @@ start_application() {
     shift
     mkdir -p "$SESSION/home" "$SESSION/tmp"
     export SIMULATED_CAMERA_CONTROL=$SESSION/camera
-    HOME=$SESSION/home TMPDIR=$SESSION/tmp "$build/testkit/camera/simulated-camera" \
+    # The application looks for the desktop user behind root, by the display's key.
+    HOME=$SESSION/home TMPDIR=$SESSION/tmp XAUTHORITY=$SESSION/home/.Xauthority \
+        "$build/testkit/camera/simulated-camera" \
         --control "$SESSION/camera" "$@" -- "$build/capture/ui/VidorraV4" \
         >>"$SESSION/application.log" 2>&1 &
     application=$!
