@@ -112,7 +112,7 @@ bool SafeFile::Write(const void *data, size_t size)
     return !m_failed;
 }
 
-bool SafeFile::Commit(Existing existing)
+bool SafeFile::Commit(Existing existing, Disk disk)
 {
     if (m_failed || m_temporary.empty())
         return false;
@@ -133,7 +133,8 @@ bool SafeFile::Commit(Existing existing)
     }
 
     // Without this a power cut can leave the new name with nothing behind it.
-    const bool stored = fdatasync(m_descriptor) == 0 || errno == EINVAL || errno == ENOTSUP;
+    const bool stored = disk == Disk::DoNotWait || fdatasync(m_descriptor) == 0 ||
+                        errno == EINVAL || errno == ENOTSUP;
     const bool closed = Close();
     if (!stored || !closed || !TakeName(existing))
         return false;

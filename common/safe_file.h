@@ -28,7 +28,14 @@ public:
 
     const std::string &TemporaryPath() const { return m_temporary; }
     bool Write(const void *data, size_t size);
-    bool Commit(Existing existing);
+    // Waits until the disk has stored the content: a power cut can't take it back. Whoever writes a
+    // draft that gets committed once more needn't wait twice.
+    enum class Disk
+    {
+        Wait,
+        DoNotWait
+    };
+    bool Commit(Existing existing, Disk disk = Disk::Wait);
 
 private:
     bool Open();

@@ -105,7 +105,10 @@ int ZHPdf::MakeMultiPagePDF(const char *path)
     }
     if (!hasPages)
         return NO_PAGES;
-    return document.Finish() && file.Commit(SafeFile::Existing::Replace) ? DONE : NOT_WRITTEN;
+    // The merge that asked for the document gives it its final name, and waits for the disk then.
+    const bool written =
+        document.Finish() && file.Commit(SafeFile::Existing::Replace, SafeFile::Disk::DoNotWait);
+    return written ? DONE : NOT_WRITTEN;
 }
 
 int ZHPdf::MakeMultiPageTIF(const char *path)
