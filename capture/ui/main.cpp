@@ -19,12 +19,12 @@ namespace
 const char kSystemPlugins[] = "/usr/lib64/lumidesk/Bin/";
 
 // The branding tool reads this to find out where the check code lies in the program.
-void WriteCheckCode()
+bool WriteCheckCode()
 {
     QByteArray block(kMemoryBlockSize, 0);
     for (int i = 0; i < kMemoryBlockSize; ++i)
         block[i] = g_pMemoryBlock[i];
-    VGTool::WriteFile("VidorraV4.cc", block);
+    return VGTool::WriteFile("VidorraV4.cc", block);
 }
 
 bool HasSplash()
@@ -63,10 +63,8 @@ int main(int argc, char **argv)
     QTextCodec::setCodecForLocale(QTextCodec::codecForName("UTF-8"));
 
     const int result = ParseDataFile();
-    if (QCoreApplication::arguments().mid(1).contains("-cc")) {
-        WriteCheckCode();
-        return 0;
-    }
+    if (QCoreApplication::arguments().mid(1).contains("-cc"))
+        return WriteCheckCode() ? 0 : 1;
     if (result != 0 || g_iDeviceBrand < 0) {
         QMessageBox::critical(nullptr, QObject::tr("error"),
                               QObject::tr("Failed to initialize application"));
