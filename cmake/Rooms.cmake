@@ -39,6 +39,22 @@ function(room target)
     endif()
 endfunction()
 
+# product_library(<name> ROOMS <targets>... EXPORTS <patterns>...): the shared library lib<name>.so of
+# whole rooms, for programs outside this project. Only C functions and data whose names match a
+# pattern can be seen from outside; what the rooms link stays hidden.
+function(product_library name)
+    cmake_parse_arguments(PRODUCT "" "" "ROOMS;EXPORTS" ${ARGN})
+    string(REPLACE ";" "; " exports "${PRODUCT_EXPORTS}")
+    set(script ${CMAKE_CURRENT_BINARY_DIR}/${name}.exports)
+    file(CONFIGURE OUTPUT ${script} CONTENT "{ global: ${exports}; local: *; };\n")
+    add_library(${name} SHARED ${script})
+    set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX LINK_DEPENDS ${script})
+    target_link_options(${name} PRIVATE LINKER:--version-script=${script})
+    foreach(room ${PRODUCT_ROOMS})
+        target_link_libraries(${name} PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,${room}>)
+    endforeach()
+endfunction()
+
 # room_tests(<target> [QT] [SIMULATED] [WINDOW] [LINK <libraries>...])
 # One program <target>_tests of all tests/ folders below here. QT gives it an application object,
 # SIMULATED lets it declare simulated devices, WINDOW marks tests that need a real display.
@@ -78,7 +94,7 @@ endfunction()
 function(room_bench target)
     cmake_parse_arguments(BENCH "" "" "LINK" ${ARGN})
     room_sources(sources bench)
-    if(sources)
+    if(BUILD_TESTING AND sources)
         add_executable(${target}_bench ${sources})
         target_link_libraries(${target}_bench PRIVATE ${target} ${BENCH_LINK} benchmark::benchmark_main)
     endif()
