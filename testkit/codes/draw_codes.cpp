@@ -24,12 +24,28 @@ cv::Mat Enlarge(const cv::Mat &code, cv::Size size, int quietZone)
 
 cv::Mat DrawEan13(const std::string &digits, int pixelsPerBar, int height)
 {
-    ZXing::MultiFormatWriter writer(ZXing::BarcodeFormat::EAN13);
-    const ZXing::BitMatrix bars = writer.setMargin(0).encode(digits, 0, 1);
+    return DrawLinearCode("EAN-13", digits, pixelsPerBar, height);
+}
+
+cv::Mat DrawLinearCode(const std::string &symbology, const std::string &text, int pixelsPerBar,
+                       int height)
+{
+    ZXing::MultiFormatWriter writer(ZXing::BarcodeFormatFromString(symbology));
+    const ZXing::BitMatrix bars = writer.setMargin(0).encode(text, 0, 1);
     cv::Mat code(1, bars.width(), CV_8U);
     for (int x = 0; x < bars.width(); ++x)
         code.at<uchar>(0, x) = bars.get(x, 0) ? 0 : 255;
     return Enlarge(code, {bars.width() * pixelsPerBar, height}, 12 * pixelsPerBar);
+}
+
+cv::Mat DrawBars(const std::string &digits, int pixelsPerBar, int height)
+{
+    cv::Mat code(1, static_cast<int>(digits.size()) * 4, CV_8U);
+    for (int x = 0; x < code.cols; ++x) {
+        const int digit = std::stoi(digits.substr(x / 4, 1), nullptr, 16);
+        code.at<uchar>(0, x) = digit >> (3 - x % 4) & 1 ? 0 : 255;
+    }
+    return Enlarge(code, {code.cols * pixelsPerBar, height}, 12 * pixelsPerBar);
 }
 
 cv::Mat DrawQrCode(const std::string &bytes, int pixelsPerModule)

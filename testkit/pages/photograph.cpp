@@ -23,26 +23,6 @@ cv::Point2f Project(cv::Point2d point, const View &view)
     return cv::Point2d(seen.x + view.frame.width * 0.5, seen.y + view.frame.height * 0.5);
 }
 
-std::vector<cv::Point2f> ProjectCorners(cv::Size sheet, const View &view)
-{
-    const double turn = view.turn * CV_PI / 180, c = std::cos(turn), s = std::sin(turn);
-    const double width = std::abs(c) * sheet.width + std::abs(s) * sheet.height;
-    const double height = std::abs(s) * sheet.width + std::abs(c) * sheet.height;
-    const double scale =
-        view.filling * std::min(view.frame.width / width, view.frame.height / height);
-    const cv::Point2d centre(view.offset.x * view.frame.width, view.offset.y * view.frame.height);
-
-    std::vector<cv::Point2f> corners;
-    for (const cv::Point2d &corner :
-         {cv::Point2d(-1, -1), cv::Point2d(1, -1), cv::Point2d(1, 1), cv::Point2d(-1, 1)}) {
-        const cv::Point2d flat(corner.x * sheet.width * scale / 2,
-                               corner.y * sheet.height * scale / 2);
-        corners.push_back(
-            Project(centre + cv::Point2d(c * flat.x - s * flat.y, s * flat.x + c * flat.y), view));
-    }
-    return corners;
-}
-
 cv::Mat ShapeOf(cv::Size sheet, double radius)
 {
     cv::Mat shape = cv::Mat::zeros(sheet, CV_8U);
@@ -63,28 +43,6 @@ cv::Mat ShadeBeside(const cv::Mat &cover)
     cv::warpAffine(cover, shade, shift, cover.size());
     cv::GaussianBlur(shade, shade, {15, 15}, 0);
     return shade;
-}
-
-void LaySheet(cv::Mat &desk, const cv::Mat &sheet, const std::vector<cv::Point2f> &corners,
-              double cornerRadius)
-{
-    const auto width = static_cast<float>(sheet.cols), height = static_cast<float>(sheet.rows);
-    const std::vector<cv::Point2f> own{{0, 0}, {width, 0}, {width, height}, {0, height}};
-    const cv::Mat projection = cv::getPerspectiveTransform(own, corners);
-    cv::Mat seen, cover;
-    cv::warpPerspective(sheet, seen, projection, desk.size(), cv::INTER_LINEAR,
-                        cv::BORDER_REPLICATE);
-    cv::warpPerspective(ShapeOf(sheet.size(), cornerRadius), cover, projection, desk.size());
-    const cv::Mat shade = ShadeBeside(cover);
-    for (int y = 0; y < desk.rows; y++) {
-        cv::Vec3f *row = desk.ptr<cv::Vec3f>(y);
-        for (int x = 0; x < desk.cols; x++) {
-            const float opacity = cover.at<uchar>(y, x) / 255.0f;
-            const float light = 1 - 0.2f * shade.at<uchar>(y, x) / 255.0f;
-            row[x] =
-                row[x] * (light * (1 - opacity)) + cv::Vec3f(seen.at<cv::Vec3b>(y, x)) * opacity;
-        }
-    }
 }
 
 // The light at every pixel of a picture an eighth the size: light changes slowly.
@@ -113,6 +71,48 @@ cv::Mat MakeLight(const View &view)
 }
 
 } // namespace
+
+std::vector<cv::Point2f> PlaceSheet(cv::Size sheet, const View &view)
+{
+    const double turn = view.turn * CV_PI / 180, c = std::cos(turn), s = std::sin(turn);
+    const double width = std::abs(c) * sheet.width + std::abs(s) * sheet.height;
+    const double height = std::abs(s) * sheet.width + std::abs(c) * sheet.height;
+    const double scale =
+        view.filling * std::min(view.frame.width / width, view.frame.height / height);
+    const cv::Point2d centre(view.offset.x * view.frame.width, view.offset.y * view.frame.height);
+
+    std::vector<cv::Point2f> corners;
+    for (const cv::Point2d &corner :
+         {cv::Point2d(-1, -1), cv::Point2d(1, -1), cv::Point2d(1, 1), cv::Point2d(-1, 1)}) {
+        const cv::Point2d flat(corner.x * sheet.width * scale / 2,
+                               corner.y * sheet.height * scale / 2);
+        corners.push_back(
+            Project(centre + cv::Point2d(c * flat.x - s * flat.y, s * flat.x + c * flat.y), view));
+    }
+    return corners;
+}
+
+void LaySheet(cv::Mat &desk, const cv::Mat &sheet, const std::vector<cv::Point2f> &corners,
+              double cornerRadius)
+{
+    const auto width = static_cast<float>(sheet.cols), height = static_cast<float>(sheet.rows);
+    const std::vector<cv::Point2f> own{{0, 0}, {width, 0}, {width, height}, {0, height}};
+    const cv::Mat projection = cv::getPerspectiveTransform(own, corners);
+    cv::Mat seen, cover;
+    cv::warpPerspective(sheet, seen, projection, desk.size(), cv::INTER_LINEAR,
+                        cv::BORDER_REPLICATE);
+    cv::warpPerspective(ShapeOf(sheet.size(), cornerRadius), cover, projection, desk.size());
+    const cv::Mat shade = ShadeBeside(cover);
+    for (int y = 0; y < desk.rows; y++) {
+        cv::Vec3f *row = desk.ptr<cv::Vec3f>(y);
+        for (int x = 0; x < desk.cols; x++) {
+            const float opacity = cover.at<uchar>(y, x) / 255.0f;
+            const float light = 1 - 0.2f * shade.at<uchar>(y, x) / 255.0f;
+            row[x] =
+                row[x] * (light * (1 - opacity)) + cv::Vec3f(seen.at<cv::Vec3b>(y, x)) * opacity;
+        }
+    }
+}
 
 cv::Mat MakeDesk(const View &view)
 {
@@ -172,7 +172,7 @@ cv::Mat CompressAndDecode(const cv::Mat &scene, int jpegQuality)
 Photograph TakePhotograph(const cv::Mat &sheet, const View &view)
 {
     Photograph photograph;
-    photograph.corners = ProjectCorners(sheet.size(), view);
+    photograph.corners = PlaceSheet(sheet.size(), view);
     cv::Mat scene = MakeDesk(view);
     LaySheet(scene, sheet, photograph.corners, view.cornerRadius);
     Expose(scene, view);

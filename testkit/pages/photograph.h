@@ -42,6 +42,10 @@ double OverlapRatio(const std::vector<cv::Point2f> &a, const std::vector<cv::Poi
 std::vector<cv::Point2f> CornersOf(const cv::RotatedRect &rect);
 
 // Steps that other simulated photographs share.
+std::vector<cv::Point2f> PlaceSheet(cv::Size sheet, const View &view); // its corners in the frame
+// Onto a scene of CV_32FC3, with the thin shadow that its edges throw.
+void LaySheet(cv::Mat &scene, const cv::Mat &sheet, const std::vector<cv::Point2f> &corners,
+              double cornerRadius);
 cv::Mat MakeDesk(const View &view);                               // blue, green, red as CV_32F
 void Expose(cv::Mat &scene, const View &view);                    // light, shadow, blur and noise
 cv::Mat CompressAndDecode(const cv::Mat &scene, int jpegQuality); // 8 bits

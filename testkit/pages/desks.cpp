@@ -1,0 +1,124 @@
+#include "testkit/pages/desks.h"
+
+#include <opencv2/imgproc.hpp>
+
+namespace testkit
+{
+
+namespace
+{
+
+cv::Mat Noise(cv::Size coarse, cv::Size frame, double deviation, Dice &dice)
+{
+    cv::Mat small(coarse, CV_32F), noise;
+    cv::RNG(dice.Seed()).fill(small, cv::RNG::NORMAL, 0, deviation);
+    cv::resize(small, noise, frame, 0, 0, cv::INTER_CUBIC);
+    return noise;
+}
+
+// Streaks along the desk, as brightness.
+cv::Mat Grain(cv::Size frame, double depth, Dice &dice)
+{
+    return Noise({frame.width / 90, frame.height / 5}, frame, depth, dice) +
+           Noise({frame.width / 400 + 2, frame.height / 14}, frame, depth * 0.8, dice) +
+           Noise({5, 4}, frame, depth * 0.7, dice);
+}
+
+void DrawJoints(cv::Mat &grain, Dice &dice)
+{
+    const int boards = dice.Count(2, 6);
+    for (int i = 1; i < boards; i++) {
+        const int y = grain.rows * i / boards + dice.Count(-40, 40);
+        cv::line(grain, {0, y}, {grain.cols, y + dice.Count(-30, 30)},
+                 cv::Scalar(-dice.Between(20, 60)), dice.Count(3, 14), cv::LINE_AA);
+    }
+}
+
+void DrawStreaks(cv::Mat &grain, Dice &dice)
+{
+    for (int i = dice.Count(5, 25); i > 0; i--) {
+        const int x = dice.Count(-500, grain.cols), y = dice.Count(0, grain.rows);
+        cv::ellipse(grain, {x, y}, {dice.Count(200, 1500), dice.Count(5, 40)}, dice.Between(-2, 2),
+                    0, 360, cv::Scalar(dice.Between(-35, 15)), cv::FILLED, cv::LINE_AA);
+    }
+    cv::GaussianBlur(grain, grain, {}, 3);
+}
+
+cv::Mat Tinted(const cv::Mat &brightness, const cv::Vec3d &tint)
+{
+    std::vector<cv::Mat> channels;
+    for (int i = 0; i < 3; i++)
+        channels.push_back(brightness * tint[i]);
+    cv::Mat colour;
+    cv::merge(channels, colour);
+    return colour;
+}
+
+cv::Mat Checks(cv::Size frame, double tone, Dice &dice)
+{
+    const int side = dice.Count(60, 260);
+    const double turn = dice.Chance(0.5) ? 0 : dice.Between(-0.7, 0.7);
+    const cv::Vec3d pale(tone * 1.5, tone * 1.5, tone * 1.5);
+    const cv::Vec3d strong(dice.Between(0.2, 1) * tone, dice.Between(0.2, 1) * tone,
+                           dice.Between(0.5, 1.3) * tone);
+    const double c = std::cos(turn), s = std::sin(turn);
+    cv::Mat cloth(frame, CV_32FC3);
+    for (int y = 0; y < frame.height; y++)
+        for (int x = 0; x < frame.width; x++) {
+            const int column = cvFloor((c * x + s * y) / side),
+                      row = cvFloor((c * y - s * x) / side);
+            const double share = ((column & 1) + (row & 1)) * 0.5;
+            cloth.at<cv::Vec3f>(y, x) = pale * (1 - share) + strong * share;
+        }
+    return cloth;
+}
+
+cv::Mat Blotches(cv::Size frame, double tone, Dice &dice)
+{
+    const int side = dice.Count(50, 200);
+    const cv::Mat noise = Noise(frame / side, frame, 1, dice);
+    cv::Mat blotches(frame, CV_32F, cv::Scalar(tone));
+    blotches.setTo(tone * dice.Between(0.45, 0.75), noise > 0.2);
+    blotches.setTo(tone * dice.Between(1.2, 1.5), noise < -0.8);
+    return blotches;
+}
+
+} // namespace
+
+cv::Mat DrawDesk(Desk desk, cv::Size frame, double tone, Dice &dice)
+{
+    const double brown = dice.Between(0, 0.35);
+    const cv::Vec3d tint(1 - brown, 1 - brown * 0.3, 1 + brown * 0.6);
+    const cv::Vec3d pale(1 + dice.Between(-0.05, 0.05), 1, 1 + dice.Between(-0.05, 0.05));
+    cv::Mat scene;
+    switch (desk) {
+    case Desk::Plain:
+        scene = Tinted(Noise({6, 5}, frame, 2, dice) + tone, pale);
+        break;
+    case Desk::Wood:
+        scene = Tinted(Grain(frame, 3 + tone * dice.Between(0.01, 0.05), dice) + tone, tint);
+        break;
+    case Desk::Grained: {
+        cv::Mat grain = Grain(frame, tone * dice.Between(0.06, 0.12), dice);
+        DrawStreaks(grain, dice);
+        if (dice.Chance(0.5))
+            DrawJoints(grain, dice);
+        scene = Tinted(grain + tone, tint);
+        break;
+    }
+    case Desk::Checked:
+        scene = Checks(frame, tone, dice);
+        break;
+    case Desk::Blotched:
+        scene = Tinted(Blotches(frame, tone, dice), pale);
+        break;
+    }
+    if (desk == Desk::Grained && dice.Chance(0.3)) { // boards that run the other way
+        cv::Mat turned;
+        cv::rotate(scene, turned, cv::ROTATE_90_CLOCKWISE);
+        cv::resize(turned, scene, frame);
+    }
+    return cv::max(scene, 3);
+}
+
+} // namespace testkit

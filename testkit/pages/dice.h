@@ -1,0 +1,34 @@
+#pragma once
+
+#include <random>
+#include <vector>
+
+namespace testkit
+{
+
+// Random numbers for scenes: the same seed throws the same ones.
+class Dice
+{
+public:
+    explicit Dice(unsigned seed) : m_random(seed) {}
+
+    double Between(double low, double high)
+    {
+        return std::uniform_real_distribution<double>(low, high)(m_random);
+    }
+    int Count(int low, int high) { return std::uniform_int_distribution<int>(low, high)(m_random); }
+    bool Chance(double share) { return Between(0, 1) < share; }
+    unsigned Seed() { return m_random(); }
+    std::mt19937 &Generator() { return m_random; }
+
+    template <typename Thing>
+    const Thing &Pick(const std::vector<Thing> &things)
+    {
+        return things[static_cast<size_t>(Count(0, static_cast<int>(things.size()) - 1))];
+    }
+
+private:
+    std::mt19937 m_random;
+};
+
+} // namespace testkit

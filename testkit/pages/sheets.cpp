@@ -1,0 +1,202 @@
+#include "testkit/pages/sheets.h"
+
+#include "testkit/pages/print.h"
+#include "testkit/pages/prose.h"
+
+#include <opencv2/imgproc.hpp>
+
+namespace testkit
+{
+
+namespace
+{
+
+const cv::Vec3b white(250, 250, 250);
+
+cv::Scalar DarkColour(Dice &dice)
+{
+    const std::vector<cv::Scalar> colours{{90, 35, 20}, {32, 30, 28},  {40, 70, 25},  {30, 25, 110},
+                                          {95, 85, 20}, {60, 60, 60},  {25, 45, 75},  {110, 30, 70},
+                                          {120, 80, 0}, {35, 35, 160}, {20, 20, 130}, {70, 50, 45}};
+    cv::Scalar colour = dice.Pick(colours);
+    for (int i = 0; i < 3; i++)
+        colour[i] = std::max(8.0, colour[i] + dice.Between(-12, 12));
+    return colour;
+}
+
+std::string Title(Dice &dice)
+{
+    const std::vector<std::string> titles{"ANNUAL REPORT",     "Harbour & Sons Ltd",
+                                          "HANDBOOK",          "Northfield Paper Works",
+                                          "ACCOUNTS 2031",     "Invoice",
+                                          "Municipal Library", "The Long Winter"};
+    return dice.Pick(titles);
+}
+
+void WriteLine(cv::Mat &sheet, double points, cv::Point baseline, const std::string &text,
+               cv::Vec3b ink)
+{
+    Typesetter(Language::English, points, printResolution).Write(sheet, baseline, text, ink);
+}
+
+void WriteBlock(cv::Mat &sheet, cv::Rect block, double points, Dice &dice)
+{
+    const Typesetter type(Language::English, points, printResolution);
+    std::string words;
+    for (int y = block.y + type.LineHeight(); y < block.br().y; y += type.LineHeight() * 5 / 4) {
+        std::string line;
+        for (;;) {
+            if (words.empty())
+                words = MakeSentence(Language::English, dice.Generator()) + " ";
+            const std::string word = words.substr(0, words.find(' ') + 1);
+            if (type.WidthOf(line + word) > block.width)
+                break;
+            line += word;
+            words.erase(0, word.size());
+        }
+        type.Write(sheet, {block.x, y}, line, {40, 38, 36});
+    }
+}
+
+cv::Mat BlankSheet(cv::Size size, Dice &dice)
+{
+    const double yellow = dice.Chance(0.4) ? dice.Between(0, 25) : 0;
+    return cv::Mat(size, CV_8UC3, cv::Scalar(248 - yellow, 249 - yellow / 3, 249));
+}
+
+cv::Rect SideStrip(cv::Size sheet, int side, int depth)
+{
+    switch (side) {
+    case 0:
+        return {0, 0, sheet.width, depth};
+    case 1:
+        return {0, sheet.height - depth, sheet.width, depth};
+    case 2:
+        return {0, 0, depth, sheet.height};
+    default:
+        return {sheet.width - depth, 0, depth, sheet.height};
+    }
+}
+
+} // namespace
+
+cv::Mat DrawLetter(Dice &dice)
+{
+    PrintOrder order;
+    order.seed = dice.Seed();
+    order.points = dice.Between(9, 13);
+    order.hasTable = dice.Chance(0.3);
+    order.hasFrame = dice.Chance(0.15);
+    order.hasPictures = dice.Chance(0.2);
+    order.maxLines = dice.Chance(0.15) ? dice.Count(0, 12) : 1000;
+    return PrintPage(order).picture;
+}
+
+cv::Mat DrawInvoice(Dice &dice)
+{
+    cv::Mat sheet = BlankSheet(a4Size, dice);
+    WriteBlock(sheet, {150, 320, 1350, dice.Count(300, 1700)}, dice.Between(9, 12), dice);
+    const cv::Scalar colour = DarkColour(dice);
+    if (dice.Chance(0.25)) // a coloured rim all around
+        cv::rectangle(sheet, {0, 0, sheet.cols, sheet.rows}, colour, dice.Count(8, 40));
+    const int depth = dice.Count(60, 260);
+    sheet(SideStrip(a4Size, 0, depth)).setTo(colour);
+    WriteLine(sheet, 18, {120, depth / 2 + 20}, Title(dice), white);
+    if (dice.Chance(0.4)) {
+        const int footer = dice.Count(40, 200);
+        sheet(SideStrip(a4Size, 1, footer)).setTo(dice.Chance(0.5) ? colour : DarkColour(dice));
+        WriteLine(sheet, 10, {120, sheet.rows - footer / 2 + 10}, Title(dice), white);
+    }
+    if (dice.Chance(0.2))
+        sheet(SideStrip(a4Size, dice.Count(2, 3), dice.Count(40, 160))).setTo(DarkColour(dice));
+    return sheet;
+}
+
+cv::Mat DrawCover(Dice &dice)
+{
+    cv::Mat sheet(a4Size, CV_8UC3, DarkColour(dice));
+    WriteLine(sheet, dice.Between(20, 40), {200, dice.Count(300, 900)}, Title(dice), white);
+    if (dice.Chance(0.5)) {
+        const int y = dice.Count(1000, 1800);
+        cv::line(sheet, {200, y}, {1450, y}, {40, 170, 220}, dice.Count(4, 30));
+    }
+    return sheet;
+}
+
+cv::Mat DrawMagazine(const PhotoBox &photos, Dice &dice)
+{
+    cv::Mat sheet = BlankSheet(a4Size, dice);
+    const int side = dice.Chance(0.7) ? dice.Count(0, 1) : dice.Count(2, 3);
+    const int length = side < 2 ? a4Size.height : a4Size.width;
+    const cv::Rect strip =
+        SideStrip(a4Size, side, static_cast<int>(length * dice.Between(0.2, 0.65)));
+    WriteBlock(sheet, {140, 160, 640, 2020}, 10, dice);
+    WriteBlock(sheet, {870, 160, 640, 2020}, 10, dice);
+    const int gap = 60;
+    const cv::Rect cleared =
+        cv::Rect(strip.x - gap, strip.y - gap, strip.width + 2 * gap, strip.height + 2 * gap) &
+        cv::Rect({}, a4Size);
+    sheet(cleared).setTo(sheet.at<cv::Vec3b>(cleared.y == 0 ? a4Size.height - 1 : 0,
+                                             cleared.x == 0 ? a4Size.width - 1 : 0));
+    photos.Take(strip.size(), dice).copyTo(sheet(strip));
+    return sheet;
+}
+
+cv::Mat DrawLogoPage(const PhotoBox &photos, Dice &dice)
+{
+    cv::Mat sheet = BlankSheet(a4Size, dice);
+    WriteBlock(sheet, {120, 100, 1420, 2140}, dice.Between(9, 14), dice);
+    const cv::Size size(dice.Count(250, 900), dice.Count(250, 700));
+    const cv::Rect place({dice.Count(150, a4Size.width - size.width - 150),
+                          dice.Count(500, a4Size.height - size.height - 500)},
+                         size);
+    cv::rectangle(sheet, {place.x - 40, place.y - 40, place.width + 80, place.height + 80},
+                  cv::Scalar(sheet.at<cv::Vec3b>(0, 0)), cv::FILLED);
+    if (dice.Chance(0.6)) {
+        photos.Take(size, dice).copyTo(sheet(place));
+        return sheet;
+    }
+    const cv::Point centre = (place.tl() + place.br()) / 2;
+    const int radius = std::min(size.width, size.height) / 2;
+    cv::circle(sheet, centre, radius, DarkColour(dice), cv::FILLED, cv::LINE_AA);
+    WriteLine(sheet, radius / 9.0, {centre.x - radius * 6 / 10, centre.y + 20}, "ACORN", white);
+    return sheet;
+}
+
+cv::Mat DrawPhotoPage(const PhotoBox &photos, Dice &dice)
+{
+    cv::Mat sheet = BlankSheet(a4Size, dice);
+    const int margin = dice.Count(40, 160);
+    const cv::Rect place(margin, margin, a4Size.width - 2 * margin,
+                         static_cast<int>((a4Size.height - 2 * margin) * dice.Between(0.7, 1)));
+    photos.Take(place.size(), dice).copyTo(sheet(place));
+    const cv::Rect rest(margin, place.br().y + 20, place.width,
+                        a4Size.height - margin - place.br().y - 20);
+    if (rest.height > 60)
+        WriteBlock(sheet, rest, 10, dice);
+    return sheet;
+}
+
+cv::Mat DrawPassport(Dice &dice)
+{
+    cv::Mat sheet(cv::Size(690, 985), CV_8UC3, DarkColour(dice)); // 88 x 125 mm
+    const cv::Vec3b gold(70, 160, 200);
+    cv::circle(sheet, {345, 450}, dice.Count(80, 150), cv::Scalar(gold), 9, cv::LINE_AA);
+    WriteLine(sheet, 16, {180, 200}, "PASSPORT", gold);
+    return sheet;
+}
+
+cv::Mat DrawReceipt(Dice &dice)
+{
+    const cv::Size size(dice.Count(420, 640), dice.Count(600, 1300));
+    cv::Mat sheet = BlankSheet(size, dice);
+    const Typesetter type(Language::English, 8, printResolution);
+    for (int y = 60; y < size.height - 40; y += type.LineHeight() * 5 / 4)
+        type.Write(sheet, {40, y},
+                   MakeSentence(Language::English, dice.Generator()).substr(0, 14) + "   " +
+                       std::to_string(dice.Count(10, 9999)),
+                   {60, 58, 56});
+    return sheet;
+}
+
+} // namespace testkit
