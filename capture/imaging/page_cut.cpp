@@ -121,7 +121,7 @@ cv::Mat CCutPage::GetSubImage(const cv::Mat &source, const cv::RotatedRect &rect
     const Sampling sampling = SampleUpright(rect);
     cv::Mat output;
     cv::warpAffine(source, output, sampling.toSource, sampling.size,
-                   cv::INTER_LINEAR | cv::WARP_INVERSE_MAP, cv::BORDER_REPLICATE);
+                   cv::INTER_CUBIC | cv::WARP_INVERSE_MAP, cv::BORDER_REPLICATE);
     WhitenOutside(output, sampling.toSource, source.size());
     return output;
 }

@@ -1,5 +1,6 @@
 #include "capture/imaging/cut_page.h"
 
+#include "capture/imaging/photographed_sheets.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/steps.h"
 
@@ -138,6 +139,27 @@ std::vector<cv::Point2f> OrderCorners(const std::vector<cv::Point2f> &corners)
     return ordered;
 }
 
+// The corners of what the rectangle was put around, when that has straight sides. Sheets that
+// overlap have no common ones: they are cut along the rectangle.
+std::vector<cv::Point2f> FindCorners(const cv::Mat &source, const cv::RotatedRect &rect,
+                                     float scale)
+{
+    constexpr double tolerance = 0.02;
+    const double side = std::max(rect.size.width, rect.size.height);
+    for (const SheetGroup &group : FindSheetGroups(source, scale)) {
+        const cv::RotatedRect box = MinAreaRect(group.corners);
+        if (Pt2PtDistance(box.center, rect.center) > tolerance * side ||
+            std::abs(box.size.area() / rect.size.area() - 1) > 2 * tolerance)
+            continue;
+        if (group.IsAlone())
+            return group.corners;
+        std::vector<cv::Point2f> corners(4);
+        box.points(corners.data());
+        return corners;
+    }
+    return {};
+}
+
 cv::Mat TransformToOutput(const std::vector<cv::Point2f> &corners, int padding, cv::Size &size)
 {
     size = {static_cast<int>(Pt2PtDistance(corners[0], corners[1])) - 2 * padding,
@@ -165,6 +187,9 @@ cv::Mat CCutPage::GetCutPerspectiveTransform(cv::Mat source, cv::RotatedRect rec
     if (IsEmptyPicture(source))
         return {};
     scale = std::max(scale, 0.1f);
+    const std::vector<cv::Point2f> known = FindCorners(source, rect, scale);
+    if (!known.empty())
+        return TransformToOutput(OrderCorners(known), padding, outputSize);
     const float longerSide = std::max(rect.size.width, rect.size.height);
     const float detail = std::min(minSideInDetail / std::max(longerSide, 1.0f), 1.0f);
     // The scale that finds pages shows too little of a small card: look at it alone, and closer.
@@ -209,6 +234,6 @@ bool CCutPage::CutRectangularPage(cv::Mat source, cv::Mat &result, double thresh
                                                          medianSize, kernelSize, padding, scale);
     if (transform.empty())
         return false;
-    cv::warpPerspective(source, result, transform, size);
+    cv::warpPerspective(source, result, transform, size, cv::INTER_CUBIC);
     return true;
 }

@@ -82,7 +82,7 @@ cv::Mat CutPageOut(const cv::Mat &source, const cv::RotatedRect &rect, const Rul
         const cv::Mat transform =
             cutter.GetCutPerspectiveTransform(source, rect, size, 8.0, 9, 3, rule.padding, 0.2f);
         if (!transform.empty() && !size.empty())
-            cv::warpPerspective(source, page, transform, size);
+            cv::warpPerspective(source, page, transform, size, cv::INTER_CUBIC);
         return page;
     }
     page = cutter.GetSubImage(source, rect);

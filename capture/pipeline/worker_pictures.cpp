@@ -42,7 +42,7 @@ cv::Mat CutWithPerspective(const cv::Mat &frame, int padding)
         frame, rect, size, kThresholdFactor, kMedianSize, kKernelSize, padding, kScale);
     cv::Mat page;
     if (!transform.empty() && !size.empty())
-        cv::warpPerspective(frame, page, transform, size, cv::INTER_LINEAR);
+        cv::warpPerspective(frame, page, transform, size, cv::INTER_CUBIC);
     return page;
 }
 

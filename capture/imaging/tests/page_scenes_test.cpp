@@ -4,6 +4,7 @@
 #include "capture/imaging/detect_object.h"
 #include "testkit/pages/photograph.h"
 #include "testkit/pages/print.h"
+#include "testkit/pages/scenes.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -202,4 +203,42 @@ TEST(PageScenes, ThingsBesideThePageDoNotWidenIt)
     overlaps.Print("a pen and a cup");
     EXPECT_GE(Overlaps::Least(overlaps.rectangle), 0.95);
     EXPECT_GE(Overlaps::Least(overlaps.perspective), 0.985);
+}
+
+// Prints up to the edge, patterns below and things on top of the page: all of every sheet comes
+// out, and little else. Where the page fills the frame, nothing smaller is taken for it.
+TEST(PageScenes, HardScenesComeOutWhole)
+{
+    const PhotoBox photos;
+    for (const std::string kind : {"band", "cover", "magazine", "passport", "frame-filling",
+                                   "receipt", "arm", "pattern", "lamp", "grain"}) {
+        for (unsigned seed = 1; seed <= 2; seed++) {
+            const Scene scene = MakeScene(kind, seed, photos);
+            cv::RotatedRect page;
+            if (!FindPage(scene.picture, page)) {
+                EXPECT_TRUE(scene.fillsFrame) << kind << seed;
+                continue;
+            }
+            std::vector<cv::Point2f> all, shared;
+            for (const std::vector<cv::Point2f> &sheet : scene.sheets) {
+                const double covered = cv::intersectConvexConvex(sheet, CornersOf(page), shared);
+                EXPECT_GE(covered / cv::contourArea(sheet), 0.92) << kind << seed;
+                all.insert(all.end(), sheet.begin(), sheet.end());
+            }
+            EXPECT_LE(page.size.area(), cv::minAreaRect(all).size.area() * 1.1) << kind << seed;
+        }
+    }
+}
+
+TEST(PageScenes, TheSmallestPicturesHoldNoPage)
+{
+    for (const cv::Size &size : {cv::Size(160, 120), cv::Size(320, 240)}) {
+        cv::Mat picture(size, CV_8UC3, cv::Scalar::all(60));
+        picture(cv::Rect(size.width / 4, size.height / 4, size.width / 2, size.height / 2))
+            .setTo(cv::Scalar::all(230));
+        cv::RotatedRect page;
+        EXPECT_FALSE(FindPage(picture, page)) << size;
+        cv::randu(picture, 0, 255);
+        EXPECT_FALSE(FindPage(picture, page)) << size;
+    }
 }

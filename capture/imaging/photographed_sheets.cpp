@@ -1,0 +1,81 @@
+#include "capture/imaging/photographed_sheets.h"
+
+#include "capture/imaging/geometry.h"
+#include "capture/imaging/picture_tools.h"
+#include "capture/imaging/sheet_search.h"
+#include "capture/imaging/steps.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+
+namespace
+{
+
+// Of the longer side: in smaller pictures the sides of cards are too short to be told from grain,
+// in larger ones the search only takes longer.
+constexpr float fewestPixels = 520, mostPixels = 660;
+
+// Shrunk pixels that desk and sheet share along an edge.
+constexpr float softRim = 0.4f;
+
+std::vector<cv::Point2f> OutlineOf(const Sheet &sheet)
+{
+    return {sheet.corners.begin(), sheet.corners.end()};
+}
+
+bool Overlap(const std::vector<cv::Point2f> &group, const Sheet &sheet)
+{
+    std::vector<cv::Point2f> outline, shared;
+    cv::convexHull(group, outline);
+    return cv::intersectConvexConvex(outline, OutlineOf(sheet), shared) > 0;
+}
+
+} // namespace
+
+std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale)
+{
+    const auto longerSide = static_cast<float>(std::max(photograph.cols, photograph.rows));
+    scale = std::clamp(scale, fewestPixels / longerSide, mostPixels / longerSide);
+    std::vector<SheetGroup> groups;
+    for (const Sheet &sheet : FindSheets(Shrink(photograph, scale))) {
+        const auto below = std::find_if(groups.begin(), groups.end(), [&](const SheetGroup &group) {
+            return Overlap(group.corners, sheet);
+        });
+        SheetGroup &group = below == groups.end() ? groups.emplace_back() : *below;
+        for (const cv::Point2f &corner : sheet.corners)
+            group.corners.push_back(corner);
+    }
+    for (SheetGroup &group : groups) {
+        const cv::Scalar centre = cv::mean(group.corners);
+        for (cv::Point2f &corner : group.corners) {
+            corner.x += corner.x < centre[0] ? softRim : -softRim;
+            corner.y += corner.y < centre[1] ? softRim : -softRim;
+            corner = EnlargePoint(corner, scale);
+        }
+    }
+    return groups;
+}
+
+bool IsWrittenAround(const cv::Mat &photograph, const std::vector<cv::RotatedRect> &outlines)
+{
+    constexpr double scale = 0.2;
+    constexpr int cell = 16, inkDepth = 30, writtenCell = 20; // in the latter, an eighth is ink
+    constexpr double pageShare = 0.1;                         // of the photograph
+
+    const cv::Mat small = ToGray(Shrink(photograph, scale));
+    if (small.cols < cell || small.rows < cell)
+        return false;
+    cv::Mat ink, cells, around(small.size(), CV_8U, cv::Scalar(255));
+    cv::morphologyEx(small, ink, cv::MORPH_BLACKHAT, cv::Mat::ones(5, 5, CV_8U));
+    cv::resize(ink > inkDepth, cells, small.size() / cell, 0, 0, cv::INTER_AREA);
+    for (const cv::RotatedRect &outline : outlines) {
+        cv::RotatedRect shrunk(outline.center * scale, outline.size * static_cast<float>(scale),
+                               outline.angle);
+        cv::fillConvexPoly(around, GetRotatedRectCorners(shrunk), 0);
+    }
+    cv::resize(around, around, cells.size(), 0, 0, cv::INTER_AREA);
+    const cv::Mat written = (cells > writtenCell) & (around > 250);
+    ShowStep("writing beside the page", written);
+    return cv::countNonZero(written) > pageShare * static_cast<double>(written.total());
+}

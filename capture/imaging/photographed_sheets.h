@@ -1,0 +1,19 @@
+#pragma once
+
+#include <opencv2/core.hpp>
+
+#include <vector>
+
+// What lies on the desk in one place: a sheet, or several that overlap.
+struct SheetGroup
+{
+    std::vector<cv::Point2f> corners; // four, in order around it, of a sheet that lies alone
+    bool IsAlone() const { return corners.size() == 4; }
+};
+
+// In the photograph's pixels, the clearest one first. The search runs on a shrunk picture.
+std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale);
+
+// Whether a page fills the photograph and the outlines are only pictures or logos on it: there is
+// writing all around them.
+bool IsWrittenAround(const cv::Mat &photograph, const std::vector<cv::RotatedRect> &outlines);
