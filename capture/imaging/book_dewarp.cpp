@@ -1,6 +1,8 @@
 // Flattens a spread: every column is stretched so that the page's curves become straight lines.
 
+#include "capture/imaging/book_outline.h"
 #include "capture/imaging/dewarp_image.h"
+#include "capture/imaging/gutter_light.h"
 #include "capture/imaging/picture_tools.h"
 
 #include <algorithm>
@@ -98,6 +100,29 @@ cv::Rect ContentBox(const std::vector<CurveGroup> &pages)
     return cv::boundingRect(points);
 }
 
+// Whether curves were found all over the book.
+bool Cover(const std::vector<CurveGroup> &pages, cv::Rect book)
+{
+    constexpr double widestGap = 0.06; // at either side
+    if (pages.empty())
+        return false;
+    const cv::Rect content = ContentBox(pages);
+    return content.x - book.x <= widestGap * book.width &&
+           book.br().x - content.br().x <= widestGap * book.width;
+}
+
+// A page of text has curves from top to bottom, a photograph often only some in its middle.
+bool AreOfLikeHeight(const std::vector<CurveGroup> &pages)
+{
+    constexpr float least = 0.94f;
+    const auto heightOf = [](const CurveGroup &page) {
+        const std::vector<float> rows = RowsInCentre(page);
+        return rows.back() - rows.front();
+    };
+    return pages.size() < 2 || (heightOf(pages[0]) >= least * heightOf(pages[1]) &&
+                                heightOf(pages[1]) >= least * heightOf(pages[0]));
+}
+
 // Where each curve of a page lies in the flattened picture: in proportion to the distances in the
 // middle of the page, the first one at the top and the last one at the bottom.
 std::vector<float> TargetRows(const CurveGroup &page, int height)
@@ -169,6 +194,35 @@ cv::Mat ColumnMap(int firstColumn, cv::Size size)
     return cv::repeat(row, size.height, 1);
 }
 
+// Whether each page was found whole, by lines that bend as it does.
+bool AreTrustworthy(const std::vector<CurveGroup> &pages, cv::Rect region,
+                    const std::vector<PageRims> &rims)
+{
+    constexpr double mostStray = 0.03;
+    return Cover(pages, region) && AreOfLikeHeight(pages) &&
+           std::all_of(pages.begin(), pages.end(), [&](const CurveGroup &page) {
+               return std::all_of(page.begin(), page.end(), [&](const SRefCurve &curve) {
+                   return StrayOf(curve, rims) < mostStray;
+               });
+           });
+}
+
+// A page without text has no curves of its own, or only some in its middle, but it has edges.
+std::vector<CurveGroup> FindPagesByRims(CDewarpImage &dewarper, const std::vector<PageRims> &rims,
+                                        std::vector<SRefCurve> curves, int rows)
+{
+    constexpr double mostStray = 0.016;
+    curves.erase(
+        std::remove_if(curves.begin(), curves.end(),
+                       [&](const SRefCurve &curve) { return StrayOf(curve, rims) > mostStray; }),
+        curves.end());
+    for (const PageRims &page : rims) {
+        curves.push_back(page.upper);
+        curves.push_back(page.lower);
+    }
+    return FindPages(dewarper, curves, rows);
+}
+
 } // namespace
 
 bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEdge, int margin,
@@ -186,15 +240,22 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     if (pages.size() > 1) {
         spine = FindSpine(*this, picture, pages, curves, region);
         spine = DarkestColumnNear(picture, spine, region);
+        // A printed frame or a photograph has long upright edges, too.
+        const int gutter = FindGutter(picture, region, spine);
+        if (gutter >= 0 && std::abs(gutter - spine) > region.width / 60)
+            spine = DarkestColumnNear(picture, gutter, region);
         pages = FindPages(*this, curves, picture.rows);
     }
-    if (pages.empty())
+    const int gutter = FindGutter(picture, region, spine);
+    const std::vector<PageRims> rims = FindPageRims(FindBookOutline(picture), gutter);
+    if (rims.size() == 2 && !AreTrustworthy(pages, region, rims)) {
+        pages = FindPagesByRims(*this, rims, curves, picture.rows);
+        spine = gutter;
+    }
+    // What is left would be half a spread.
+    if (!Cover(pages, region) || (pages.size() == 1 && !IsDeskBeside(picture, ContentBox(pages))))
         return false;
-
     const cv::Rect content = ContentBox(pages) & cv::Rect({}, picture.size());
-    // The curves of one page were not found: what is left would be half a spread.
-    if (content.width < 0.8 * region.width)
-        return false;
     const cv::Size size(content.width - 2 * margin, content.height);
     if (size.width < 1)
         return false;
@@ -204,9 +265,11 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     cv::Mat flat;
     cv::remap(picture, flat, ColumnMap(firstColumn, size), RowMap(pages, spine, firstColumn, size),
               cv::INTER_LINEAR);
-    destination = flat;
-    if (spine >= 1)
+    if (spine >= 1) {
         pageEdge = spine - firstColumn;
+        LightenGutter(flat, pageEdge);
+    }
+    destination = flat;
     return true;
 }
 

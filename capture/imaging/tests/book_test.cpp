@@ -1,5 +1,6 @@
 #include "capture/imaging/dewarp_image.h"
 #include "testkit/pages/book_spread.h"
+#include "testkit/pages/spreads.h"
 
 #include <gtest/gtest.h>
 #include <opencv2/imgproc.hpp>
@@ -155,4 +156,37 @@ TEST(BookTest, CleanedSpreadsHaveWhitePaperAndTheirText)
         EXPECT_GT(cv::countNonZero(gray > 235) / total, 0.80) << binarize;
         EXPECT_GT(cv::countNonZero(gray < 110) / total, 0.02) << binarize;
     }
+}
+
+// A page that is one photograph, or lies in a lamp's shadow, is a page all the same.
+TEST(BookTest, BothPagesComeOutOrThePhotographIsKept)
+{
+    const testkit::PhotoBox photos;
+    int both = 0, kept = 0;
+    for (const std::string kind : {"photo", "bleed", "lamp"}) {
+        for (unsigned seed = 1; seed <= 3; ++seed) {
+            const testkit::Spread spread = testkit::MakeSpread(kind, seed, photos);
+            std::vector<cv::Mat> pages;
+            if (!CDewarpImage().DewarpImage(spread.picture, pages, 20, false, false)) {
+                ++kept;
+                continue;
+            }
+            EXPECT_EQ(pages.size(), 2u) << kind << seed;
+            ++both;
+        }
+    }
+    EXPECT_GE(both, 8);
+    EXPECT_EQ(both + kept, 9);
+}
+
+// The paper is as bright at the spine as in the middle of the page.
+TEST(BookTest, NoGrayBandIsLeftAtTheSpine)
+{
+    const cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), Lying(3));
+    std::vector<cv::Mat> pages;
+    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, pages, 20, true, false));
+    ASSERT_EQ(pages.size(), 2u);
+    const int band = pages[0].cols / 20;
+    const cv::Mat atSpine = pages[0].colRange(pages[0].cols - band, pages[0].cols - 5);
+    EXPECT_GT(cv::mean(atSpine.rowRange(atSpine.rows / 4, atSpine.rows * 3 / 4))[1], 235);
 }
