@@ -35,24 +35,49 @@ ZXing::DecodeHints ThoroughSearch(ZXing::BarcodeFormats formats)
     return hints;
 }
 
-// Accented letters stand alone among plain ones; Chinese characters have two bytes above them.
-bool LooksChinese(const std::string &bytes)
+bool IsHigh(char byte)
 {
-    const auto bothHigh = [](char a, char b) { return (a & 0x80) && (b & 0x80); };
+    return (byte & 0x80) != 0;
+}
+
+// Accented letters stand alone among plain ones; Chinese and Japanese characters have two bytes.
+bool LooksEastAsian(const std::string &bytes)
+{
+    const auto bothHigh = [](char a, char b) { return IsHigh(a) && IsHigh(b); };
     return std::adjacent_find(bytes.begin(), bytes.end(), bothHigh) != bytes.end();
 }
 
-// The text in UTF-8. A code that doesn't name its character set may hold GB18030, which the reader
-// takes for accented letters.
+// In Shift-JIS kana and common kanji begin with bytes that only rare Chinese characters begin with.
+// Such bytes are also quotation marks, but those don't stand side by side.
+bool LooksJapanese(const std::string &bytes)
+{
+    int japanese = 0, characters = 0;
+    bool isPair = false;
+    size_t end = 0; // of the character before
+    for (size_t i = 0; i + 1 < bytes.size(); ++i) {
+        if (!IsHigh(bytes[i]))
+            continue;
+        const auto first = static_cast<unsigned char>(bytes[i]);
+        japanese += first >= 0x81 && first <= 0x9f;
+        isPair = isPair || (characters > 0 && end == i);
+        ++characters;
+        end = ++i + 1; // the second byte may be a plain one
+    }
+    return isPair && 2 * japanese > characters;
+}
+
+// The text in UTF-8. A code that doesn't name its character set may hold GB18030 or Shift-JIS,
+// which the reader often takes for accented letters.
 std::string TextOf(ZXing::Result result)
 {
     constexpr char byteOrderMark[] = "\xEF\xBB\xBF", unreadable[] = "\xEF\xBF\xBD";
     std::string text = result.text();
     const std::string bytes(result.bytes().begin(), result.bytes().end());
-    if (!result.hasECI() && text != bytes && LooksChinese(bytes)) {
-        const std::string chinese = result.setCharacterSet("GB18030").text();
-        if (chinese.find(unreadable) == std::string::npos)
-            text = chinese;
+    if (!result.hasECI() && text != bytes && (LooksEastAsian(bytes) || LooksJapanese(bytes))) {
+        const std::string converted =
+            result.setCharacterSet(LooksJapanese(bytes) ? "Shift_JIS" : "GB18030").text();
+        if (converted.find(unreadable) == std::string::npos)
+            text = converted;
     }
     if (text.compare(0, 3, byteOrderMark) == 0)
         text.erase(0, 3);
@@ -92,11 +117,20 @@ void ReadQrCodes(const cv::Mat &gray, std::vector<Code> &codes)
             Append(codes, result);
 }
 
+// A GS1 DataBar ends the process as well, as soon as it is read (version 1.4.0). ZBar reads them.
+ZXing::BarcodeFormats SafeLinearCodes()
+{
+    using ZXing::BarcodeFormat;
+    return BarcodeFormat::Codabar | BarcodeFormat::Code39 | BarcodeFormat::Code93 |
+           BarcodeFormat::Code128 | BarcodeFormat::EAN8 | BarcodeFormat::EAN13 |
+           BarcodeFormat::ITF | BarcodeFormat::UPCA | BarcodeFormat::UPCE;
+}
+
 // Asked for several linear codes at once, the reader ends the process as soon as it finds one
 // (version 1.4.0). So it is asked for one, which is erased before the next question.
 void ReadLinearCodes(cv::Mat gray, std::vector<Code> &codes)
 {
-    const auto hints = ThoroughSearch(ZXing::BarcodeFormat::LinearCodes);
+    const auto hints = ThoroughSearch(SafeLinearCodes());
     for (int i = 0; i < kMostLinearCodes; ++i) {
         const ZXing::Result result = ZXing::ReadBarcode(ViewOf(gray), hints);
         if (!result.isValid())

@@ -1,5 +1,6 @@
 #include "capture/imaging/recognize_barcode.h"
 
+#include "capture/imaging/code_merging.h"
 #include "capture/imaging/geometry.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/zbar_scan.h"
@@ -29,6 +30,15 @@ bool LiesOnOneOf(const std::vector<ScannedCode> &codes, const ScannedCode &code)
     });
 }
 
+// In black and white thin bars lose their width, and one check digit lets many a wrong number pass.
+bool IsThinRetailCode(const ScannedCode &code)
+{
+    constexpr int shortest = 240; // pixels, for 95 modules
+    const cv::Rect box = cv::boundingRect(code.outline);
+    return (code.name.compare(0, 3, "EAN") == 0 || code.name.compare(0, 3, "UPC") == 0) &&
+           std::max(box.width, box.height) < shortest;
+}
+
 } // namespace
 
 bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &image,
@@ -37,22 +47,24 @@ bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &imag
     codes.clear();
     if (IsEmptyPicture(image))
         return false;
-    if (ZXingBarcode(image, codes))
-        return true;
-    if (alreadyBinarized)
-        return ExeRecognizeBarcode(codes, image) == 0;
-
-    const cv::Mat gray = ToGray(image);
+    // Each reader sees codes that the others miss.
+    const bool wasRead = ZXingBarcode(image, codes);
     std::vector<ScannedCode> found, more;
-    if (!ScanWithZBar(gray, CodeKinds::All, found))
-        return false;
+    if (!ScanWithZBar(alreadyBinarized ? ToGrayBlueHeavy(image) : ToGray(image), CodeKinds::All,
+                      found))
+        return wasRead;
+    AddUnseen(codes, found);
+    if (alreadyBinarized)
+        return true;
     // Black and white brings out QR codes in large pictures and what lies under a shadow. Where the
     // gray picture has shown a code, that reading holds: thin bars lose width in black and white.
-    ScanWithZBar(WithoutShadows(gray, m_blockSize), CodeKinds::All, more);
-    Append(codes, found);
-    for (const ScannedCode &code : more)
-        if (!LiesOnOneOf(found, code))
-            Append(codes, {code});
+    ScanWithZBar(WithoutShadows(ToGray(image), m_blockSize), CodeKinds::All, more);
+    more.erase(std::remove_if(more.begin(), more.end(),
+                              [&](const ScannedCode &code) {
+                                  return LiesOnOneOf(found, code) || IsThinRetailCode(code);
+                              }),
+               more.end());
+    AddUnseen(codes, more);
     return true;
 }
 
@@ -83,6 +95,8 @@ bool CRecognizeBarcode::RecognizeQRCode(std::vector<std::string> &codes, cv::Mat
 
     std::vector<ScannedCode> found;
     ScanWithZBar(binary, CodeKinds::QrOnly, found);
+    if (found.empty()) // pale codes are no darker than a shadow
+        ScanWithZBar(image, CodeKinds::QrOnly, found);
     Append(codes, found);
     for (const ScannedCode &code : found)
         outlines.push_back(MinAreaRect(code.outline));

@@ -127,6 +127,15 @@ TEST(BarcodeTest, FindsTurnedBarsAndReadsEachTextOnce)
     EXPECT_THAT(codes, ElementsAre("EAN-13", kEan));
 }
 
+TEST(BarcodeTest, QrPassReadsPaleCodes)
+{
+    cv::Mat page = Paper();
+    Paste(page, cv::max(DrawQrCode("pale", 8), 165), {700, 300});
+    std::vector<std::string> codes;
+    CRecognizeBarcode().RecognizeQRCode(codes, page, 0);
+    EXPECT_THAT(codes, ElementsAre("QR-Code", "pale"));
+}
+
 TEST(BarcodeTest, QrPassTellsWhereTheCodeLies)
 {
     cv::Mat page = Paper();
