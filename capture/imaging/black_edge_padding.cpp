@@ -2,11 +2,13 @@
 
 #include "capture/imaging/border_strips.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/sheet_edges.h"
 #include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <array>
 
 namespace
 {
@@ -83,11 +85,10 @@ void AddColouredPaper(cv::Mat &paper, const cv::Mat &picture, const cv::Mat &val
     }
 }
 
-BorderMap MapBorder(cv::Mat &picture, float ratio, int size, EPageType pageType)
+BorderMap MapBorder(cv::Mat &picture, float ratio, int size)
 {
     const Margins margins(picture.size(), ratio);
-    const int beyond = pageType == ePageCard ? CardCornerRadius(picture.size()) : 0;
-    const int depth = std::max(size, beyond) + 1;
+    const int depth = size + 1;
     const BorderStrips strips(picture.size(), margins.side + depth, margins.top + depth);
     const int reach = depth + 2 * size; // of the closing, beyond the strips
     const BorderStrips seen(picture.size(), margins.side + reach, margins.top + reach);
@@ -105,15 +106,13 @@ BorderMap MapBorder(cv::Mat &picture, float ratio, int size, EPageType pageType)
         AddColouredPaper(map.paper, picture, map.value, margins, strips);
     strips.Morph(map.paper, cv::MORPH_CLOSE, size, 0);
 
-    map.black = CreateBlackEdgeMaskImage(picture, ratio, pageType);
+    map.black = CreateBlackEdgeMaskImage(picture, ratio, ePageDocument);
     for (const cv::Rect &strip : strips.Rects())
         map.black(strip).setTo(0, map.paper(strip));
     ShowStep("paper", map.paper);
     ShowStep("black edges", map.black);
-    if (pageType != ePageCard) {
-        map.soiled = map.black.clone();
-        strips.Morph(map.soiled, cv::MORPH_DILATE, size, 0);
-    }
+    map.soiled = map.black.clone();
+    strips.Morph(map.soiled, cv::MORPH_DILATE, size, 0);
     return map;
 }
 
@@ -166,6 +165,145 @@ private:
     const bool m_whiten;
 };
 
+// One border of a picture: where its pixels start, and the ways along it and into the picture.
+struct Side
+{
+    cv::Point start, along, inwards;
+    int length;
+    int depth; // of the whole picture
+
+    cv::Point At(int position, int depth) const
+    {
+        return start + along * position + inwards * depth;
+    }
+};
+
+std::array<Side, 4> SidesOf(cv::Size picture)
+{
+    const int width = picture.width, height = picture.height;
+    return {{{{0, 0}, {1, 0}, {0, 1}, width, height},
+             {{0, height - 1}, {1, 0}, {0, -1}, width, height},
+             {{0, 0}, {0, 1}, {1, 0}, height, width},
+             {{width - 1, 0}, {0, 1}, {-1, 0}, height, width}}};
+}
+
+int BrightnessAt(const cv::Mat &picture, cv::Point point)
+{
+    const uchar *pixel = picture.ptr(point.y) + point.x * picture.channels();
+    return *std::max_element(pixel, pixel + picture.channels());
+}
+
+// The colour of most of the paper.
+cv::Vec3b PaperColour(const cv::Mat &picture)
+{
+    cv::Mat small = Shrink(picture, backgroundScale), value = BrightestChannel(small);
+    cv::Mat sorted = value.reshape(1, 1).clone();
+    cv::sort(sorted, sorted, cv::SORT_EVERY_ROW | cv::SORT_ASCENDING);
+    const int paper = sorted.at<uchar>(0, sorted.cols * 3 / 4);
+    const cv::Scalar colour = cv::mean(small, value >= paper);
+    cv::Vec3b result;
+    for (int i = 0; i < 3; i++)
+        result[i] = cv::saturate_cast<uchar>(colour[picture.channels() > 1 ? i : 0]);
+    return result;
+}
+
+// Paints over the desk between the border and the sheet's own edge: in the colour of the paper
+// beside it, or of the sheet's where a print reaches up to the edge.
+class DeskPainter
+{
+public:
+    DeskPainter(cv::Mat &picture, bool keepsColour, bool whiten, int reach)
+        : m_picture(picture),
+          m_paper(PaperColour(picture)),
+          m_darkest(*std::max_element(m_paper.val, m_paper.val + 3) * 17 / 20),
+          m_keepsColour(keepsColour),
+          m_whiten(whiten),
+          m_reach(reach)
+    {
+    }
+
+    int DarkestPaper() const { return m_darkest; }
+
+    void Paint(const Side &side, const SheetEdge &edge) const
+    {
+        constexpr int softRim = 3;
+        for (int i = 0; i < side.length; i++) {
+            const double depth = edge.DepthAt(static_cast<double>(i) / side.length);
+            if (depth < 1)
+                continue;
+            const int end = std::min(static_cast<int>(depth) + softRim, side.depth - 1);
+            const cv::Vec3b colour = ColourBehind(side, i, end);
+            for (int d = 0; d < end; d++) {
+                const cv::Point point = side.At(i, d);
+                if (BrightnessAt(m_picture, point) < m_darkest)
+                    std::copy_n(colour.val, m_picture.channels(),
+                                m_picture.ptr(point.y) + point.x * m_picture.channels());
+            }
+        }
+    }
+
+private:
+    cv::Vec3b ColourBehind(const Side &side, int position, int depth) const
+    {
+        cv::Vec3b colour = m_paper;
+        for (int d = depth; d < std::min(depth + m_reach, side.depth); d++) {
+            const cv::Point point = side.At(position, d);
+            if (BrightnessAt(m_picture, point) < m_darkest)
+                continue;
+            std::copy_n(m_picture.ptr(point.y) + point.x * m_picture.channels(),
+                        m_picture.channels(), colour.val);
+            break;
+        }
+        if (m_keepsColour)
+            return colour;
+        const int channels = m_picture.channels();
+        return cv::Vec3b::all(m_whiten ? 255
+                                       : *std::max_element(colour.val, colour.val + channels));
+    }
+
+    cv::Mat &m_picture;
+    const cv::Vec3b m_paper;
+    const int m_darkest; // of what still is paper
+    const bool m_keepsColour, m_whiten;
+    const int m_reach;
+};
+
+// The edge of a crumpled or torn sheet is not straight, but beyond it lies white paper, all along
+// the border. A print up to the edge ends on no paper, or at one depth.
+bool ShowsDeskBesidePaper(const cv::Mat &picture, const Side &side, int darkestPaper, int limit)
+{
+    constexpr int step = 4, paperDepth = 8;
+    constexpr double fewest = 0.01, mostDepth = 0.016;
+    std::vector<int> depths;
+    int dark = 0;
+    for (int i = 0; i < side.length; i += step) {
+        int depth = 0;
+        while (depth < limit && BrightnessAt(picture, side.At(i, depth)) < darkestPaper)
+            depth++;
+        if (depth == 0)
+            continue;
+        dark++;
+        int paper = 0;
+        while (depth + paper < side.depth && paper < paperDepth + 2 &&
+               BrightnessAt(picture, side.At(i, depth + paper)) >= darkestPaper)
+            paper++;
+        if (depth < limit && paper >= paperDepth)
+            depths.push_back(depth);
+    }
+    if (dark < fewest * side.length / step || depths.size() < 0.85 * dark)
+        return false;
+    std::nth_element(depths.begin(), depths.begin() + depths.size() / 2, depths.end());
+    return depths[depths.size() / 2] <= std::max(2.0, mostDepth * side.depth);
+}
+
+// Beside the round corners of a card.
+void WhitenCorners(cv::Mat &picture, int darkestPaper)
+{
+    cv::Mat beside = CreateBlackEdgeMaskImage(picture, 0, ePageCard);
+    beside &= BrightestChannel(picture) < darkestPaper;
+    picture.setTo(cv::Scalar::all(255), beside);
+}
+
 } // namespace
 
 cv::Mat CreateBlackEdgeMaskImage(cv::Mat &picture, float ratio, EPageType pageType)
@@ -198,21 +336,27 @@ bool CCutPage::PadBlackEdgeRegion(cv::Mat &picture, bool whiten, float ratio, in
         pageType = ePageDocument;
         whiten = false;
     }
-    BorderMap map = MapBorder(picture, ratio, size, pageType);
-    if (pageType == ePageCard) {
-        picture.setTo(cv::Scalar::all(255), map.black);
-        return true;
-    }
-
-    BorderPainter painter(picture, map, pageType == ePageColor, whiten);
+    const bool isCard = pageType == ePageCard;
+    const DeskPainter desk(picture, pageType == ePageColor, whiten || isCard, size);
+    const std::array<SheetEdge, 4> edges = FindSheetEdges(picture);
+    const std::array<Side, 4> sides = SidesOf(picture.size());
     const Margins margins(picture.size(), ratio);
-    for (int x = 0; x < picture.cols; x++) {
-        painter.PaintFrom({x, 0}, {0, 1}, margins.top + size);
-        painter.PaintFrom({x, picture.rows - 1}, {0, -1}, margins.top + size);
+    std::vector<std::pair<const Side *, int>> uneven; // and how deep desk may lie there
+    for (size_t i = 0; i < 4; i++) {
+        const int limit = std::min((i < 2 ? margins.top : margins.side) + size, sides[i].depth - 1);
+        if (edges[i].wasFound)
+            desk.Paint(sides[i], edges[i]);
+        else if (ShowsDeskBesidePaper(picture, sides[i], desk.DarkestPaper(), limit))
+            uneven.emplace_back(&sides[i], limit);
     }
-    for (int y = 0; y < picture.rows; y++) {
-        painter.PaintFrom({0, y}, {1, 0}, margins.side + size);
-        painter.PaintFrom({picture.cols - 1, y}, {-1, 0}, margins.side + size);
-    }
+    if (isCard)
+        WhitenCorners(picture, desk.DarkestPaper());
+    if (uneven.empty())
+        return true;
+    BorderMap map = MapBorder(picture, ratio, size);
+    BorderPainter painter(picture, map, pageType == ePageColor, whiten || isCard);
+    for (const auto &[side, limit] : uneven)
+        for (int i = 0; i < side->length; i++)
+            painter.PaintFrom(side->At(i, 0), side->inwards, limit);
     return true;
 }

@@ -108,3 +108,20 @@ TEST(BlackEdges, TakeTheColourOfThePaperBeside)
     EXPECT_EQ(gray.at<uchar>(200, 2), 200);
     EXPECT_EQ(white.at<cv::Vec3b>(200, 2), cv::Vec3b::all(255));
 }
+
+// A band and a photograph up to the edge are print, however dark.
+TEST(BlackEdges, PrintUpToTheEdgeStays)
+{
+    cv::Mat sheet = PrintPage({}).picture;
+    sheet.rowRange(0, 120).setTo(cv::Scalar(110, 40, 20));
+    cv::randu(sheet.rowRange(sheet.rows - 700, sheet.rows), 0, 120);
+    cv::blur(sheet, sheet, {9, 9});
+    for (EPageType pageType : {ePageDocument, ePageColor, ePageCard}) {
+        cv::Mat clean = sheet.clone();
+        ASSERT_TRUE(CCutPage().PadBlackEdgeRegion(clean, false, 0.02f, 21, pageType));
+        cv::Mat changed;
+        cv::absdiff(clean, sheet, changed);
+        cv::cvtColor(changed, changed, cv::COLOR_BGR2GRAY);
+        EXPECT_LT(cv::countNonZero(changed > 20), 0.0005 * changed.total()) << pageType;
+    }
+}
