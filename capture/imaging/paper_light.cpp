@@ -2,12 +2,14 @@
 
 #include "capture/imaging/geometry.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/shadow_rims.h"
 #include "capture/imaging/soft_shadows.h"
 #include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace
@@ -34,8 +36,9 @@ cv::Mat FindPaper(const cv::Mat &value)
 // is darker than paper can be.
 uchar MeasureCell(const cv::Mat &value, const cv::Mat &paper, double minCount, int darkestPaper)
 {
+    constexpr int step = 2; // every other row tells enough
     int count = 0, sum = 0;
-    for (int y = 0; y < value.rows; y++) {
+    for (int y = 0; y < value.rows; y += step) {
         const uchar *brightness = value.ptr(y);
         const uchar *mask = paper.ptr(y);
         for (int x = 0; x < value.cols; x++) {
@@ -43,7 +46,7 @@ uchar MeasureCell(const cv::Mat &value, const cv::Mat &paper, double minCount, i
             sum += mask[x] & brightness[x];
         }
     }
-    if (count == 0 || count < minCount)
+    if (count == 0 || count * step < minCount)
         return unknown;
     const double mean = static_cast<double>(sum) / count;
     return mean < darkestPaper ? unknown : cv::saturate_cast<uchar>(static_cast<int>(mean + 0.5));
@@ -68,6 +71,44 @@ cv::Mat MeasureGrid(const cv::Mat &value, const cv::Mat &paper, int gridWidth, i
     return grid;
 }
 
+// What most pixels of a cell stay below: its paper, also where it is written on.
+uchar LevelOfPaper(const cv::Mat &cell)
+{
+    constexpr int step = 3; // a ninth of the pixels tells enough
+    std::array<uchar, 256> pixels{};
+    size_t count = 0;
+    for (int y = 0; y < cell.rows; y += step)
+        for (int x = 0; x < cell.cols && count < pixels.size(); x += step)
+            pixels[count++] = cell.at<uchar>(y, x);
+    const auto level = pixels.begin() + static_cast<std::ptrdiff_t>(count * 4 / 5);
+    std::nth_element(pixels.begin(), level, pixels.begin() + static_cast<std::ptrdiff_t>(count));
+    return *level;
+}
+
+// Beside a sharp rim the shadowed paper is darker than what lies around it, and was taken for ink.
+void RecoverCellsAtRims(const cv::Mat &value, cv::Mat &measured)
+{
+    constexpr double rimStep = 0.15;
+    const cv::Mat near = cv::Mat::ones(21, 21, CV_8U);
+    cv::Mat known = measured.clone(), darkest, brightest, limit;
+    cv::dilate(known, brightest, near);
+    known.setTo(255, measured == unknown);
+    cv::erode(known, darkest, near);
+    brightest.convertTo(limit, CV_8U, 1 - rimStep);
+    const cv::Mat isAtRim = (darkest < limit) & (measured == unknown);
+    const double across = static_cast<double>(value.cols) / measured.cols;
+    const double down = static_cast<double>(value.rows) / measured.rows;
+    for (int y = 0; y < measured.rows; y++)
+        for (int x = 0; x < measured.cols; x++) {
+            if (!isAtRim.at<uchar>(y, x))
+                continue;
+            const cv::Rect cell =
+                cv::Rect(cvFloor(x * across), cvFloor(y * down), cvCeil(across), cvCeil(down)) &
+                cv::Rect({}, value.size());
+            measured.at<uchar>(y, x) = LevelOfPaper(value(cell));
+        }
+}
+
 // A shadow on paper is gray; what has a colour is a picture.
 cv::Mat FindPaleCells(const cv::Mat &picture, cv::Size gridSize)
 {
@@ -77,6 +118,15 @@ cv::Mat FindPaleCells(const cv::Mat &picture, cv::Size gridSize)
     cv::subtract(BrightestChannel(cells), DarkestChannel(cells), range);
     BrightestChannel(cells).convertTo(limit, CV_8U, maxSaturation);
     return range <= limit;
+}
+
+// Coloured cells tell the light only on coloured paper.
+void DropColouredCells(cv::Mat &measured, const cv::Mat &pale)
+{
+    constexpr double whitePaper = 0.4; // of the known cells are pale on it
+    const cv::Mat known = measured != unknown;
+    if (cv::countNonZero(known & pale) > whitePaper * cv::countNonZero(known))
+        measured.setTo(unknown, ~pale);
 }
 
 // One row or column of the grid, turned upright.
@@ -125,14 +175,31 @@ int NearestKnownColumn(const cv::Mat &grid, int row, int column)
     return -1;
 }
 
+// A page darkens towards a book's gutter: the paper a little further on tells more about the light
+// on a photograph across it.
+int BrightestColumnBehind(const cv::Mat &grid, int row, int column, int nearest)
+{
+    const int step = nearest > column ? 1 : -1, reach = grid.cols / 16;
+    int best = nearest;
+    for (int i = 0; i < reach; i++) {
+        const int candidate = nearest + i * step;
+        if (candidate < 0 || candidate >= grid.cols || grid.at<uchar>(row, candidate) == unknown)
+            break;
+        if (grid.at<uchar>(row, candidate) > grid.at<uchar>(row, best))
+            best = candidate;
+    }
+    return best;
+}
+
 void FillGaps(cv::Mat &grid)
 {
+    const cv::Mat known = grid.clone();
     for (int x = 0; x < grid.cols; x++) {
         for (int y = 0; y < grid.rows; y++) {
             const int nearest =
-                grid.at<uchar>(y, x) == unknown ? NearestKnownColumn(grid, y, x) : -1;
+                grid.at<uchar>(y, x) == unknown ? NearestKnownColumn(known, y, x) : -1;
             if (nearest >= 0)
-                grid.col(nearest).copyTo(grid.col(x));
+                known.col(BrightestColumnBehind(known, y, x, nearest)).copyTo(grid.col(x));
         }
     }
 }
@@ -179,16 +246,26 @@ cv::Mat MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMea
     const int darkestPaper = static_cast<int>(mean[0] - 2.5 * deviation[0]);
     const int cells = std::clamp(gridWidth, 1, std::max(1, value.cols / minCellSide));
     cv::Mat measured = MeasureGrid(value, paper, cells, darkestPaper);
-    cv::Mat grid = FitLight(measured, pageType);
+    const cv::Mat pale = FindPaleCells(picture, measured.size());
+    cv::Mat sheet = measured.clone();
+    if (pageType != ePageCard) { // cards are printed with soft tints
+        DropColouredCells(sheet, pale);
+        KeepSheetOnly(sheet);
+    }
+    cv::Mat grid = FitLight(sheet, pageType);
     ShowStep("paper", paper);
     ShowStep("measured light", measured);
     ShowStep("fitted light", grid);
-    if (pageType != ePageCard) { // cards are printed with soft tints
-        measured.setTo(unknown, ~FindPaleCells(picture, grid.size()) | (grid == unknown));
-        FollowSoftShadows(measured, grid);
+    cv::Mat isSheet;
+    if (pageType != ePageCard) {
+        RecoverCellsAtRims(value, measured);
+        measured.setTo(unknown, ~pale | (grid == unknown));
+        isSheet = FollowSoftShadows(measured, grid);
         ShowStep("light", grid);
     }
     cv::Mat light;
     cv::resize(grid, light, value.size());
+    if (!isSheet.empty())
+        FollowShadowRims(value, grid, isSheet, light);
     return light;
 }

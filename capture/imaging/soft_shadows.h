@@ -6,4 +6,7 @@
 // This corrects a grid of light where the measured brightness (0 where there is no paper) leads
 // away from it in small steps, as a soft rim does. Pictures and shaded boxes have hard edges and
 // stay.
-void FollowSoftShadows(const cv::Mat &measured, cv::Mat &light);
+cv::Mat FollowSoftShadows(const cv::Mat &measured, cv::Mat &light);
+
+// Forgets the brightness that was measured in pictures.
+void KeepSheetOnly(cv::Mat &measured);
