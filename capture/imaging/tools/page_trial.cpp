@@ -1,0 +1,220 @@
+// Cuts the pages out of a folder of simulated photographs (see photograph-scenes) and counts, kind
+// by kind, how many come out rightly. With a picture's name: draws those that don't, with what lies
+// there in green and what was found in red.
+
+#include "capture/imaging/cut_page.h"
+
+#include <opencv2/imgcodecs.hpp>
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <cstdio>
+#include <fstream>
+#include <map>
+#include <sstream>
+#include <string>
+#include <thread>
+
+namespace
+{
+
+using Outline = std::vector<cv::Point2f>;
+
+struct Truth
+{
+    std::vector<Outline> sheets;
+    bool fillsFrame = false;
+};
+
+struct Answer
+{
+    Outline corners; // none: the whole photograph is saved
+    bool isRight = false;
+    double covered = 0; // of the sheets, the least
+    double others = 0;  // relative to the sheets
+
+    bool IsExact() const { return isRight && covered > 0.99 && others < 0.01; }
+};
+
+struct Trial
+{
+    std::string file;
+    cv::Mat small; // for drawing
+    Truth truth;
+    Answer plain, perspective;
+};
+
+Truth ReadTruth(const std::string &picture)
+{
+    Truth truth;
+    std::ifstream file(picture.substr(0, picture.rfind('.')) + ".txt");
+    for (std::string line; std::getline(file, line);) {
+        if (line == "fills-frame") {
+            truth.fillsFrame = true;
+            continue;
+        }
+        std::istringstream numbers(line);
+        Outline sheet;
+        for (cv::Point2f corner; numbers >> corner.x >> corner.y;)
+            sheet.push_back(corner);
+        truth.sheets.push_back(sheet);
+    }
+    return truth;
+}
+
+double SharedArea(const Outline &a, const Outline &b)
+{
+    Outline shared;
+    return cv::intersectConvexConvex(a, b, shared);
+}
+
+// At least 92 % of each sheet, and at most a tenth of other things; the gaps between sheets that
+// overlap are no fault of the cut.
+Answer Judge(const Outline &corners, const Truth &truth, cv::Size frame)
+{
+    Answer answer{corners, false, 1, 0};
+    if (corners.empty()) {
+        answer.isRight = truth.fillsFrame || truth.sheets.empty();
+        return answer;
+    }
+    if (truth.sheets.empty())
+        return answer;
+    const auto width = static_cast<float>(frame.width), height = static_cast<float>(frame.height);
+    Outline all, seen, box(4);
+    cv::intersectConvexConvex(corners, Outline{{0, 0}, {width, 0}, {width, height}, {0, height}},
+                              seen);
+    for (const Outline &sheet : truth.sheets) {
+        answer.covered = std::min(answer.covered, SharedArea(seen, sheet) / cv::contourArea(sheet));
+        all.insert(all.end(), sheet.begin(), sheet.end());
+    }
+    if (truth.sheets.size() > 1)
+        cv::minAreaRect(all).points(box.data());
+    else
+        box = all;
+    const double wanted = cv::contourArea(box);
+    answer.others = (cv::contourArea(seen) - SharedArea(seen, box)) / wanted;
+    answer.isRight = answer.covered >= 0.92 && answer.others <= 0.1;
+    return answer;
+}
+
+Outline PerspectiveCorners(const cv::Mat &picture, const cv::RotatedRect &page)
+{
+    cv::Size size;
+    const cv::Mat transform =
+        CCutPage().GetCutPerspectiveTransform(picture, page, size, 8.0, 9, 3, 0, 0.2f);
+    if (transform.empty())
+        return {};
+    const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
+    Outline corners{{0, 0}, {width, 0}, {width, height}, {0, height}};
+    cv::perspectiveTransform(corners, corners, transform.inv());
+    return corners;
+}
+
+Trial Try(const std::string &file)
+{
+    const cv::Mat picture = cv::imread(file, cv::IMREAD_COLOR);
+    Trial trial{file, {}, ReadTruth(file), {}, {}};
+    cv::resize(picture, trial.small, {}, 0.125, 0.125, cv::INTER_AREA);
+    cv::RotatedRect page;
+    Outline plain, perspective;
+    if (CCutPage().GetCutRect(picture, page, 8.0, 9, 3, 0.2f, 0.005f)) {
+        plain.resize(4);
+        page.points(plain.data());
+        perspective = PerspectiveCorners(picture, page);
+    }
+    trial.plain = Judge(plain, trial.truth, picture.size());
+    trial.perspective = Judge(perspective, trial.truth, picture.size());
+    return trial;
+}
+
+std::vector<Trial> TryAll(const std::vector<std::string> &files)
+{
+    std::vector<Trial> trials(files.size());
+    std::atomic<size_t> next{0};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 4; i++)
+        threads.emplace_back([&] {
+            for (size_t at = next++; at < files.size(); at = next++)
+                trials[at] = Try(files[at]);
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+    return trials;
+}
+
+void DrawOutline(cv::Mat &picture, const Outline &outline, const cv::Scalar &colour)
+{
+    std::vector<cv::Point> points;
+    for (const cv::Point2f &corner : outline)
+        points.emplace_back(cvRound(corner.x / 8), cvRound(corner.y / 8));
+    cv::polylines(picture, points, true, colour, 2, cv::LINE_AA);
+}
+
+// At most sixty, eight in a row.
+void DrawWrongOnes(const std::vector<Trial> &trials, const std::string &file)
+{
+    const cv::Size tile(410, 330);
+    std::vector<cv::Mat> tiles;
+    for (const Trial &trial : trials) {
+        if ((trial.plain.isRight && trial.perspective.isRight) || tiles.size() == 60)
+            continue;
+        cv::Mat picture = trial.small;
+        for (const Outline &sheet : trial.truth.sheets)
+            DrawOutline(picture, sheet, {0, 220, 0});
+        DrawOutline(picture, trial.perspective.corners, {255, 80, 0});
+        DrawOutline(picture, trial.plain.corners, {0, 0, 255});
+        cv::putText(picture, trial.file.substr(trial.file.rfind('/') + 1), {4, 14},
+                    cv::FONT_HERSHEY_SIMPLEX, 0.5, {0, 255, 255});
+        tiles.emplace_back(tile, CV_8UC3, cv::Scalar::all(0));
+        picture.copyTo(tiles.back()(cv::Rect({}, picture.size())));
+    }
+    if (tiles.empty())
+        return;
+    const int columns = std::min(8, static_cast<int>(tiles.size()));
+    const int rows = (static_cast<int>(tiles.size()) + columns - 1) / columns;
+    cv::Mat sheet = cv::Mat::zeros(rows * tile.height, columns * tile.width, CV_8UC3);
+    for (int i = 0; i < static_cast<int>(tiles.size()); i++)
+        tiles[i].copyTo(
+            sheet(cv::Rect({i % columns * tile.width, i / columns * tile.height}, tile)));
+    cv::imwrite(file, sheet);
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    if (argc < 2) {
+        fprintf(stderr, "usage: page-trial FOLDER [PICTURE OF WRONG ONES] [KIND]\n");
+        return 2;
+    }
+    std::vector<std::string> files;
+    cv::glob(std::string(argv[1]) + "/" + (argc > 3 ? argv[3] : "") + "*.jpg", files);
+    cv::setNumThreads(1);
+    const std::vector<Trial> trials = TryAll(files);
+
+    struct Count
+    {
+        int all = 0, plain = 0, perspective = 0, exact = 0;
+    };
+    std::map<std::string, Count> counts;
+    for (const Trial &trial : trials) {
+        const std::string name = trial.file.substr(trial.file.rfind('/') + 1);
+        Count &count = counts[name.substr(0, name.rfind('-'))];
+        count.all++;
+        count.plain += trial.plain.isRight;
+        count.perspective += trial.perspective.isRight;
+        count.exact += trial.perspective.IsExact();
+        if (!trial.plain.isRight || !trial.perspective.isRight)
+            printf("%-24s covered %.2f, others %.2f; in perspective %.2f, %.2f\n", name.c_str(),
+                   trial.plain.covered, trial.plain.others, trial.perspective.covered,
+                   trial.perspective.others);
+    }
+    for (const auto &[kind, count] : counts)
+        printf("%-14s %4d photographs, right: %4d upright, %4d in perspective, to 1 %%: %4d\n",
+               kind.c_str(), count.all, count.plain, count.perspective, count.exact);
+    if (argc > 2)
+        DrawWrongOnes(trials, argv[2]);
+    return 0;
+}
