@@ -250,7 +250,7 @@ std::vector<cv::RotatedRect> FindStraightPages(const cv::Mat &source,
 bool StandsOut(const cv::Mat &picture, const Contour &contour)
 {
     constexpr int reach = 7;
-    constexpr double leastContrast = 12;
+    constexpr double leastContrast = 24;
     const cv::Rect box = cv::boundingRect(contour);
     const cv::Rect around =
         cv::Rect(box.x - reach, box.y - reach, box.width + 2 * reach, box.height + 2 * reach) &
