@@ -18,11 +18,11 @@ bool NetRecords::Read(const unsigned char **cursor, const unsigned char *end)
            LoadModelBuffer(cursor, end, m_weights) == kModelDone;
 }
 
-std::shared_ptr<Net<float>> NetRecords::Build() const
+std::shared_ptr<Net<float>> NetRecords::Build(const NetModel &structure, const NetModel &weights)
 {
-    auto net = std::make_shared<Net<float>>(m_structure);
+    auto net = std::make_shared<Net<float>>(structure);
     if (net->usable())
-        net->CopyTrainedLayersFrom(m_weights);
+        net->CopyTrainedLayersFrom(weights);
     return net->usable() ? net : nullptr;
 }
 

@@ -19,7 +19,8 @@ public:
     bool Read(const unsigned char **cursor, const unsigned char *end);
 
     // The network with its values; none when it can't run safely.
-    std::shared_ptr<Net<float>> Build() const;
+    std::shared_ptr<Net<float>> Build() const { return Build(m_structure, m_weights); }
+    static std::shared_ptr<Net<float>> Build(const NetModel &structure, const NetModel &weights);
 
     const NetModel &structure() const { return m_structure; }
     const NetModel &weights() const { return m_weights; }

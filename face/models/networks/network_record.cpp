@@ -1,4 +1,4 @@
-#include "face/models/network_record.h"
+#include "face/models/networks/network_record.h"
 
 #include <algorithm>
 #include <stdexcept>

@@ -1,4 +1,4 @@
-#include "face/models/trained_numbers.h"
+#include "face/models/networks/trained_numbers.h"
 
 #include <cmath>
 #include <cstdint>

@@ -2,8 +2,8 @@
 //
 //     make-face-models NUMBERS-FOLDER OUTPUT-FOLDER
 
-#include "face/models/network_record.h"
-#include "face/models/trained_numbers.h"
+#include "face/models/networks/network_record.h"
+#include "face/models/networks/trained_numbers.h"
 
 #include <cstdio>
 #include <memory>
