@@ -2,6 +2,7 @@
 // whole feature of one face.
 
 #include "face/cnn/net_records.h"
+#include "face/cnn/network_record.h"
 #include "face/cnn/tests/opencv_network.h"
 
 #include <benchmark/benchmark.h>
@@ -9,39 +10,19 @@
 namespace
 {
 
-struct ConvolutionModelFile
+NetworkRecord OneConvolution()
 {
-    ConvolutionModelFile()
-    {
-        LayerSetDefault(layer);
-        layer.layerType = 4;
-        std::strcpy(layer.name, "convolution");
-        std::strcpy(layer.bottoms[0], "data");
-        std::strcpy(layer.tops[0], "result");
-        layer.bottomsNumber = layer.topsNumber = 1;
-        layer.conv_param.num_output = 64;
-        layer.conv_param.kernel_h = layer.conv_param.kernel_w = 3;
-        layer.conv_param.pad_h = layer.conv_param.pad_w = 1;
-        layer.blobsNumber = 2;
-        layer.blobs = blobs;
-        std::strcpy(model.inputName, "data");
-        model.layersNumber = 1;
-        model.layers = &layer;
-    }
+    NetworkRecord record("one convolution", {1, 64, 56, 56});
+    record.Convolution("data", "result", {64, 64, 3, 1, 1}, std::vector<float>(64 * 64 * 9, 0.01f),
+                       std::vector<float>(64));
+    return record;
+}
 
-    std::vector<float> weights = std::vector<float>(64 * 64 * 9, 0.01f),
-                       bias = std::vector<float>(64);
-    BlobModel blobs[2] = {{64, 64, 3, 3, 64 * 64 * 9, weights.data()},
-                          {1, 1, 1, 64, 64, bias.data()}};
-    LayerModel layer;
-    NetModel model = {{}, {}, {1, 64, 56, 56}, 1, 0, nullptr};
-};
-
-void Run(benchmark::State &state, const NetModel &structure)
+void Run(benchmark::State &state, const NetModel &structure, const NetModel &weights)
 {
-    Net<float> net(structure);
+    const auto net = NetRecords::Build(structure, weights);
     for (auto _ : state)
-        benchmark::DoNotOptimize(net.ForwardExtract()[0]->cpu_data()[0]);
+        benchmark::DoNotOptimize(net->ForwardExtract()[0]->cpu_data()[0]);
 }
 
 void RunWithOpenCv(benchmark::State &state, const NetModel &model)
@@ -55,7 +36,7 @@ void RunWithOpenCv(benchmark::State &state, const NetModel &model)
     }
 }
 
-const NetModel &Feature()
+const NetRecords &Feature()
 {
     static NetRecords records;
     static const bool read = [] {
@@ -64,30 +45,31 @@ const NetModel &Feature()
         return records.Read(file.get());
     }();
     CV_Assert(read);
-    return records.weights();
+    return records;
 }
 
 void Convolution(benchmark::State &state)
 {
-    Run(state, ConvolutionModelFile().model);
+    NetworkRecord record = OneConvolution();
+    Run(state, record.Structure(), record.Weights());
 }
 BENCHMARK(Convolution)->Unit(benchmark::kMillisecond);
 
 void ConvolutionWithOpenCv(benchmark::State &state)
 {
-    RunWithOpenCv(state, ConvolutionModelFile().model);
+    RunWithOpenCv(state, OneConvolution().Weights());
 }
 BENCHMARK(ConvolutionWithOpenCv)->Unit(benchmark::kMillisecond);
 
 void FaceFeature(benchmark::State &state)
 {
-    Run(state, Feature());
+    Run(state, Feature().structure(), Feature().weights());
 }
 BENCHMARK(FaceFeature)->Unit(benchmark::kMillisecond);
 
 void FaceFeatureWithOpenCv(benchmark::State &state)
 {
-    RunWithOpenCv(state, Feature());
+    RunWithOpenCv(state, Feature().weights());
 }
 BENCHMARK(FaceFeatureWithOpenCv)->Unit(benchmark::kMillisecond);
 

@@ -2,7 +2,7 @@
 //
 //     make-face-models NUMBERS-FOLDER OUTPUT-FOLDER
 
-#include "face/models/networks/network_record.h"
+#include "face/cnn/network_record.h"
 #include "face/models/networks/trained_numbers.h"
 
 #include <cstdio>
@@ -54,7 +54,7 @@ class DetectorStage
 public:
     DetectorStage(const std::string &name, const std::string &numbers, const std::string &folder,
                   int size)
-        : m_numbers(folder, numbers), m_net(name, 3, size, size), m_isFirstStage(size == 12)
+        : m_numbers(folder, numbers), m_net(name, {1, 3, size, size}), m_isFirstStage(size == 12)
     {
     }
 
@@ -111,7 +111,7 @@ public:
         Head(m_last, "points", 10, 1);
     }
 
-    void Write(std::FILE *file) const { m_net.Write(file); }
+    void Write(std::FILE *file) { m_net.Write(file); }
 
 private:
     // Counts on to the next blob and returns the name of the one before.
@@ -198,7 +198,7 @@ class FeatureNetwork
 {
 public:
     explicit FeatureNetwork(const std::string &folder)
-        : m_numbers(folder, "mobilefacenet"), m_net("feature192", 3, 112, 112)
+        : m_numbers(folder, "mobilefacenet"), m_net("feature192", {1, 3, 112, 112})
     {
         // Its first layer brings blue, green, red from 0 to 255 into the published form. A bias
         // further on would be wrong at the border.
@@ -225,7 +225,7 @@ public:
             throw std::runtime_error("numbers are left over");
     }
 
-    void Write(std::FILE *file) const { m_net.Write(file); }
+    void Write(std::FILE *file) { m_net.Write(file); }
 
 private:
     void Block(int wide, int outputs, int stride)
@@ -305,7 +305,7 @@ private:
 };
 
 template <typename... Networks>
-void WriteFile(const std::string &path, const Networks &...networks)
+void WriteFile(const std::string &path, Networks &&...networks)
 {
     const std::unique_ptr<std::FILE, int (*)(std::FILE *)> file(std::fopen(path.c_str(), "wb"),
                                                                 std::fclose);

@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-// Builds a network layer by layer and writes it as model files hold it: a record of its structure,
-// then one with the values too. Blobs are named by the caller.
+// Builds a network layer by layer, in the form that model files hold: a record of its structure,
+// then one with the values too. Blobs are named by the caller, and layers for what they make.
 class NetworkRecord
 {
 public:
@@ -22,7 +22,7 @@ public:
         int stride = 1, pad = 0, groups = 1;
     };
 
-    NetworkRecord(const std::string &name, int channels, int height, int width);
+    NetworkRecord(const std::string &name, const std::vector<int> &inputShape);
     NetworkRecord(NetworkRecord &&) = default; // the records point at the values beside them
 
     void Convolution(const std::string &bottom, const std::string &top, const Kernel &kernel,
@@ -35,14 +35,21 @@ public:
     void Split(const std::string &bottom, const Names &tops);
     void Softmax(const std::string &bottom, const std::string &top);
 
-    void Write(std::FILE *file) const; // throws when the file doesn't take it
+    // Any other layer: with the defaults of its type, and without values. The layer may be changed
+    // until the next is added.
+    LayerModel &Add(int type, const Names &bottoms, const Names &tops);
+    void AddValues(const std::vector<int> &shape, const Values &values); // to the last layer
+
+    // Both are good until something is added.
+    NetModel Structure();
+    NetModel Weights();
+
+    void Write(std::FILE *file); // throws when the file doesn't take it
 
 private:
-    LayerModel &Add(int type, const std::string &name, const Names &bottoms, const Names &tops);
-    void AddBlob(LayerModel &layer, const std::vector<int> &shape, const Values &values);
-
     NetModel m_model = {};
     std::vector<LayerModel> m_layers;
-    std::list<std::vector<BlobModel>> m_blobs; // of the layers that have some
+    std::vector<LayerModel> m_layersWithValues;  // made by Weights
+    std::vector<std::vector<BlobModel>> m_blobs; // of each layer
     std::list<Values> m_values;
 };
