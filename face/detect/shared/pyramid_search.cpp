@@ -80,7 +80,8 @@ std::vector<Hit> SearchPyramid(const cv::Mat &gray, const std::vector<PyramidLev
                                bool parallel)
 {
     std::vector<Hit> hits;
-    std::vector<std::unique_ptr<LevelScanner>> scanners(parallel ? levelsInMemory : 1);
+    std::vector<std::unique_ptr<LevelScanner>> scanners(
+        std::min(levels.size(), parallel ? levelsInMemory : 1));
     for (auto &scanner : scanners)
         scanner = makeScanner();
 
