@@ -12,14 +12,6 @@ namespace
 constexpr float kScaleStep = 0.709F; // halves the area from one scale to the next
 constexpr int kPlacedFace = 112;
 
-// Boxes are off by some pixels, so that a face which is just large enough may be found smaller.
-constexpr int kSmallestToLookFor = kSmallestReliableFace * 3 / 4;
-
-bool IsReliable(const cv::Rect &face)
-{
-    return std::max(face.width, face.height) >= kSmallestReliableFace;
-}
-
 double DistanceFromMiddle(const cv::Rect &face, const cv::Size &picture)
 {
     return std::hypot(face.x + face.width / 2.0 - picture.width / 2.0,
@@ -57,13 +49,8 @@ std::unique_ptr<FaceEngine> FaceEngine::Load(const std::string &folder)
 
 std::vector<cv::Rect> FaceEngine::FindFaces(const cv::Mat &picture)
 {
-    return FindFaces(picture, settings.minFaceSize);
-}
-
-std::vector<cv::Rect> FaceEngine::FindFaces(const cv::Mat &picture, int minSize)
-{
     const int side = std::min(picture.cols, picture.rows);
-    minSize = std::max(minSize, int(settings.minFaceRatio * float(side)));
+    const int minSize = std::max(settings.minFaceSize, int(settings.minFaceRatio * float(side)));
     std::vector<cv::Rect> faces;
     cv::Mat image = picture;
     if (minSize <= side &&
@@ -72,13 +59,9 @@ std::vector<cv::Rect> FaceEngine::FindFaces(const cv::Mat &picture, int minSize)
     return faces;
 }
 
-cv::Rect FaceEngine::FindBestFace(const cv::Mat &picture, bool &wasSmall)
+cv::Rect FaceEngine::FindBestFace(const cv::Mat &picture)
 {
-    std::vector<cv::Rect> faces =
-        FindFaces(picture, std::max(settings.minFaceSize, kSmallestToLookFor));
-    const auto firstSmall = std::stable_partition(faces.begin(), faces.end(), IsReliable);
-    wasSmall = firstSmall != faces.end();
-    faces.erase(firstSmall, faces.end());
+    const std::vector<cv::Rect> faces = FindFaces(picture);
     if (faces.empty())
         return {};
     if (settings.best == Best::Largest)

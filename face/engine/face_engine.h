@@ -24,17 +24,15 @@ public:
     struct Settings
     {
         int minFaceSize = 20; // the networks know no smaller ones than 12
-        // Of the picture's shorter side. Keeps the time within bounds: it grows with the picture's size in
-        // units of the smallest face.
+        // Of the picture's shorter side. Keeps the time within bounds: it grows with the picture's
+        // size in units of the smallest face.
         float minFaceRatio = 0.02F;
         Best best = Best::Largest;
     };
     Settings settings;
 
     std::vector<cv::Rect> FindFaces(const cv::Mat &picture); // the largest first
-    // One that is large enough to be told from others; empty when there is none. wasSmall tells that
-    // there was a smaller one.
-    cv::Rect FindBestFace(const cv::Mat &picture, bool &wasSmall);
+    cv::Rect FindBestFace(const cv::Mat &picture);           // empty when there is none
 
     size_t FeatureSize() const { return m_featureSize; } // in floats
     // Of length 1.
@@ -42,7 +40,6 @@ public:
 
 private:
     explicit FaceEngine(const std::string &folder);
-    std::vector<cv::Rect> FindFaces(const cv::Mat &picture, int minSize);
 
     void *m_detector = nullptr;
     std::unique_ptr<EyeFinder> m_eyeFinder;

@@ -15,6 +15,9 @@ namespace
 
 constexpr int kSmallestKnownFace = 12;
 
+// The cosine at which two features of length 1 are as far apart as those of one person may be.
+static_assert(kSamePersonLikeness == 1 - kSamePerson * kSamePerson / 2);
+
 std::mutex g_lock; // the detector serves one call at a time
 std::unique_ptr<FaceEngine> g_engine;
 
@@ -52,15 +55,21 @@ std::string MakeReply(const std::vector<cv::Rect> &faces, size_t count)
     return reply + "]}";
 }
 
+bool IsTooSmall(int width, int height)
+{
+    return std::max(width, height) < kSmallestReliableFace;
+}
+
 int MakeFeature(FaceEngine &engine, unsigned char *data, int size, std::vector<float> &feature)
 {
     const cv::Mat picture = DecodePicture(data, size);
     if (picture.empty())
         return FR_BAD_PICTURE;
-    bool wasSmall = false;
-    const cv::Rect face = engine.FindBestFace(picture, wasSmall);
+    const cv::Rect face = engine.FindBestFace(picture);
     if (face.empty())
-        return wasSmall ? FR_FACE_TOO_SMALL : FR_NO_FACE;
+        return FR_NO_FACE;
+    if (IsTooSmall(face.width, face.height))
+        return FR_FACE_TOO_SMALL;
     feature.resize(engine.FeatureSize());
     engine.MakeFeature(picture, face, feature.data());
     return 0;
@@ -161,7 +170,7 @@ int GetFeaturesFromFileWithRect(unsigned char *picture, int size, unsigned char 
         if (width <= 0 || height <= 0 || x < 0 || y < 0 || x > whole.width - width ||
             y > whole.height - height)
             return int(FR_BAD_ARGUMENT);
-        if (std::max(width, height) < kSmallestReliableFace)
+        if (IsTooSmall(width, height))
             return int(FR_FACE_TOO_SMALL);
         std::vector<float> values(engine.FeatureSize());
         engine.MakeFeature(image, {x, y, width, height}, values.data());
@@ -203,7 +212,8 @@ int FRSetDetectionPara(int minFaceSize, float minFaceRatio, int bestFacePolicy)
 {
     return WithEngine("FRSetDetectionPara", [=](FaceEngine &engine) {
         const bool isKnown = bestFacePolicy == 0 || bestFacePolicy == 1;
-        if (minFaceSize < kSmallestKnownFace || !(minFaceRatio >= 0 && minFaceRatio < 1) || !isKnown)
+        if (minFaceSize < kSmallestKnownFace || !(minFaceRatio >= 0 && minFaceRatio < 1) ||
+            !isKnown)
             return int(FR_BAD_ARGUMENT);
         engine.settings = {minFaceSize, minFaceRatio,
                            bestFacePolicy == 0 ? FaceEngine::Best::Largest

@@ -33,8 +33,8 @@ int64_t PixelsOfJpeg(Bytes data)
         if (data[at] != 0xFF)
             return 0;
         const int marker = data[at + 1];
-        const bool isFrame = marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 &&
-                             marker != 0xCC;
+        const bool isFrame =
+            marker >= 0xC0 && marker <= 0xCF && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
         if (isFrame)
             return BigEndian(data, at + 5, 2) * BigEndian(data, at + 7, 2);
         at += marker == 0xFF ? 1 : 2 + size_t(BigEndian(data, at + 2, 2));
@@ -46,8 +46,9 @@ int64_t PixelCount(Bytes data)
 {
     const auto startsWith = [&](std::string_view magic) {
         return data.size() >= 26 &&
-               std::equal(magic.begin(), magic.end(), data.begin(),
-                          [](char a, unsigned char b) { return static_cast<unsigned char>(a) == b; });
+               std::equal(magic.begin(), magic.end(), data.begin(), [](char a, unsigned char b) {
+                   return static_cast<unsigned char>(a) == b;
+               });
     };
     if (startsWith("\xFF\xD8\xFF"))
         return PixelsOfJpeg(data);
