@@ -103,9 +103,14 @@ std::vector<float> ReadFeature(const FaceEngine &engine, const unsigned char *by
 int FRInitAL()
 {
     return Guarded("FRInitAL", [] {
-        if (!g_engine)
-            g_engine = FaceEngine::Load(CFilePro::GetCurrentFolder());
-        return g_engine ? 0 : int(FR_NO_MODELS);
+        if (g_engine)
+            return 0;
+        const std::string folder = CFilePro::GetCurrentFolder();
+        g_engine = FaceEngine::Load(folder);
+        const int result = g_engine ? 0 : int(FR_NO_MODELS);
+        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "[FRInitAL]folder=%s, result=%d",
+                               folder.c_str(), result);
+        return result;
     });
 }
 

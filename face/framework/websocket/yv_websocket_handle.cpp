@@ -300,6 +300,13 @@ void CYvWebSocketHandle::sendMsg(connection_hdl hdl, const std::string &strMsg)
             reason.c_str());
 }
 
+size_t CYvWebSocketHandle::unreadBytes(connection_hdl hdl)
+{
+    std::error_code error;
+    const ConnectionPtr connection = m_WebSocketServer.get_con_from_hdl(hdl, error);
+    return connection ? connection->replies->load() : 0;
+}
+
 // As the library does it, but counted: a client could ask for ever and never read.
 bool CYvWebSocketHandle::AnswerPing(connection_hdl hdl, const std::string &payload)
 {

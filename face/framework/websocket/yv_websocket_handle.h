@@ -42,6 +42,8 @@ protected:
     void procMessage(); // the message thread
 
     void sendMsg(connection_hdl hdl, const std::string &strMsg); // an empty one isn't sent
+    // Bytes sent to the client that it hasn't read. Whoever sends unasked looks here first.
+    size_t unreadBytes(connection_hdl hdl);
 
     std::list<std::shared_ptr<CYvWebSocketConnInfo>> m_connections; // the service's, oldest first
     std::mutex m_connection_lock;

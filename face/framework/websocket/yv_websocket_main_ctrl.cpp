@@ -105,6 +105,7 @@ void CYvWebSocketMainCtrl::run()
 
     server.stop();
     server.waitThreadDone();
+    CYvWebSocketServer::destory(); // its handler may have threads of its own
     Tell("Websocket server stopped!");
     Log(__LINE__, "Websocket server stopped!");
     CYvLogImpl::YvUnInit();
