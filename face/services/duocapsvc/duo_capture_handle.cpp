@@ -44,6 +44,7 @@ const CYvFaceDoubleCaptureHandle::Command CYvFaceDoubleCaptureHandle::kCommands[
     {"fcd_close_camera_ws", 0, &CYvFaceDoubleCaptureHandle::CloseCamera},
     {"fcd_uninit_capture_ws", 0, &CYvFaceDoubleCaptureHandle::UninitCapture},
     {"fcd_list_camera_device_ws", 0, &CYvFaceDoubleCaptureHandle::ListDevices},
+    {"fcd_input_camera_data_ws", 7, &CYvFaceDoubleCaptureHandle::RefuseLiveness},
     {"fcd_start_capture_picture_m_ws", 2, &CYvFaceDoubleCaptureHandle::RefuseLiveness},
     {"fcd_start_capture_picture_p_ws", 4, &CYvFaceDoubleCaptureHandle::RefuseLiveness},
     {"fcd_stop_capture_force_ws", 0, &CYvFaceDoubleCaptureHandle::RefuseLiveness},
