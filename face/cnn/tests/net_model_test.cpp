@@ -207,6 +207,7 @@ TEST(NetModelTest, DamagedFilesDoNoHarm)
     const std::vector<unsigned char> image(8 * 8 * 3, 100);
     std::mt19937 random(7);
     int refused = 0, worked = 0;
+    testing::internal::CaptureStdout(); // the runtime has much to say
     for (int i = 0; i < 10000; ++i) {
         std::string bad = good;
         // Most bytes are values, which may be anything: the structure before them is what counts.
@@ -224,6 +225,7 @@ TEST(NetModelTest, DamagedFilesDoNoHarm)
         worked += YvExtractFeature(extractor, image.data(), 8, 8, 3, feature.data()) == 0;
         YvExtractorRelease(&extractor);
     }
+    testing::internal::GetCapturedStdout();
     EXPECT_GT(refused, 1000);
     EXPECT_GT(worked, 1000);
 }
