@@ -38,10 +38,11 @@ void BaseConvolutionLayer<Dtype>::ShapeImages(const Blob<Dtype> &bottom, int64_t
 {
     const int height = window_.OutputHeight(bottom.height());
     const int width = window_.OutputWidth(bottom.width());
-    const double padded =
-        (bottom.height() + 2.0 * window_.pad_h) * (bottom.width() + 2.0 * window_.pad_w);
     this->Require(height > 0 && width > 0, "output size > 0", "The kernel exceeds its input.");
-    this->Require(padded <= INT32_MAX && channels <= INT32_MAX, "input size <= INT_MAX");
+    this->Require(window_.pad_h <= std::max(window_.kernel_h, bottom.height()) &&
+                      window_.pad_w <= std::max(window_.kernel_w, bottom.width()),
+                  "pad <= input size", "The margin exceeds both kernel and input.");
+    this->Require(channels <= INT32_MAX, "channels <= INT_MAX");
     if (!this->failed())
         this->ShapeTop(top, {bottom.num(), static_cast<int>(channels), height, width});
 }

@@ -60,7 +60,10 @@ inline bool DescribeLayer(const LayerModel &layer, std::string &type, cv::dnn::L
     case 17:
         type = "Pooling";
         params.set("pool", layer.poolModel.method ? "AVE" : "MAX");
-        params.set("global_pooling", bool(layer.poolModel.global_pooling));
+        if (layer.poolModel.global_pooling) {
+            params.set("global_pooling", true);
+            return true;
+        }
         params.set("kernel_h", layer.poolModel.kernel_h);
         params.set("kernel_w", layer.poolModel.kernel_w);
         params.set("stride_h", layer.poolModel.stride_h);
