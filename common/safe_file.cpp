@@ -42,11 +42,6 @@ std::string FolderOf(const std::string &path)
     return nameStart == 0 ? "." : path.substr(0, nameStart);
 }
 
-bool IsDraft(const std::string &path)
-{
-    return path.compare(NameStart(path), sizeof kDraftPrefix - 1, kDraftPrefix) == 0;
-}
-
 std::string FirstLine(const std::string &path)
 {
     char line[1024] = "";
@@ -208,6 +203,11 @@ SafeFile::~SafeFile()
         unlink(m_temporary.c_str());
 }
 
+bool SafeFile::IsTemporaryPath(const std::string &path)
+{
+    return path.compare(NameStart(path), sizeof kDraftPrefix - 1, kDraftPrefix) == 0;
+}
+
 bool SafeFile::Open()
 {
     if (m_descriptor < 0)
@@ -253,7 +253,7 @@ bool SafeFile::Commit(Existing existing, Disk disk)
     }
 
     // First the content, or a power cut can leave the new name with nothing behind it.
-    const bool wait = disk == Disk::Wait && !IsDraft(m_target);
+    const bool wait = disk == Disk::Wait && !IsTemporaryPath(m_target);
     const bool stored =
         !wait || fdatasync(m_descriptor) == 0 || errno == EINVAL || errno == ENOTSUP;
     const bool closed = Close();

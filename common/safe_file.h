@@ -30,6 +30,7 @@ public:
     SafeFile &operator=(const SafeFile &) = delete;
 
     const std::string &TemporaryPath() const { return m_temporary; }
+    static bool IsTemporaryPath(const std::string &path); // of any SafeFile
     bool Write(const void *data, size_t size);
     // Waits until the disk has stored content and name: a power cut can't take them back. When the
     // file is itself the draft of another SafeFile, that one waits for both.

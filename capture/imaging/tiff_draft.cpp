@@ -181,8 +181,11 @@ bool TiffDraft::Commit()
 
 bool TiffDraft::Store() const
 {
-    return WriteAt(m_descriptor, m_added.data(), m_added.size(), m_storedSize) &&
-           fdatasync(m_descriptor) == 0 && StoreChanges() && fdatasync(m_descriptor) == 0;
+    // Pages of a document that is still in the making needn't wait for the disk one by one.
+    const bool wait = !SafeFile::IsTemporaryPath(m_path);
+    const auto reachDisk = [&] { return !wait || fdatasync(m_descriptor) == 0; };
+    return WriteAt(m_descriptor, m_added.data(), m_added.size(), m_storedSize) && reachDisk() &&
+           StoreChanges() && reachDisk();
 }
 
 // Neighbouring bytes in one go: half a pointer would lead astray.
