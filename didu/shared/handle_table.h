@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <unordered_map>
 
 uintptr_t NextHandleNumber(); // never 0
@@ -14,12 +15,16 @@ template <typename Object>
 class HandleTable
 {
 public:
-    void *Add(std::shared_ptr<Object> object)
-    {
+    // Null without memory.
+    void *Add(Object object)
+    try {
+        auto shared = std::make_shared<Object>(std::move(object));
         const std::lock_guard<std::mutex> lock(m_mutex);
         const uintptr_t number = NextHandleNumber();
-        m_objects.emplace(number, std::move(object));
+        m_objects.emplace(number, std::move(shared));
         return reinterpret_cast<void *>(number);
+    } catch (const std::bad_alloc &) {
+        return nullptr;
     }
 
     std::shared_ptr<Object> Find(void *handle) const
