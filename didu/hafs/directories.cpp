@@ -104,7 +104,7 @@ unsigned long FindFirst(int number, const char16_t *pattern, HAFS_FIND *find, HA
         CloseListing(*device, firmwareId);
         return HAFS_DEV_OP_ERROR;
     }
-    *find = OpenFinds().Add({device, firmwareId});
+    *find = OpenFinds().Create(device, firmwareId);
     if (!*find) {
         CloseListing(*device, firmwareId);
         return HAFS_OUT_OF_MEMORY;

@@ -36,7 +36,7 @@ unsigned long Open(int number, const char16_t *path, unsigned long flags, HAFS_F
         return HAFS_DEV_OP_ERROR;
 
     const uint32_t firmwareHandle = NumberAt(answer.bytes);
-    *handle = OpenFiles().Add({device, firmwareHandle});
+    *handle = OpenFiles().Create(device, firmwareHandle);
     if (!*handle) {
         Close(*device, firmwareHandle);
         return HAFS_OUT_OF_MEMORY;

@@ -15,14 +15,19 @@ template <typename Object>
 class HandleTable
 {
 public:
-    // Null without memory.
-    void *Add(Object object)
-    try {
-        auto shared = std::make_shared<Object>(std::move(object));
+    void *Add(std::shared_ptr<Object> object)
+    {
         const std::lock_guard<std::mutex> lock(m_mutex);
         const uintptr_t number = NextHandleNumber();
-        m_objects.emplace(number, std::move(shared));
+        m_objects.emplace(number, std::move(object));
         return reinterpret_cast<void *>(number);
+    }
+
+    // Makes an object and adds it; null without memory.
+    template <typename... Parts>
+    void *Create(Parts &&...parts)
+    try {
+        return Add(std::make_shared<Object>(Object{std::forward<Parts>(parts)...}));
     } catch (const std::bad_alloc &) {
         return nullptr;
     }
