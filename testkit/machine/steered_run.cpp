@@ -105,11 +105,8 @@ int Tell(const Steering &steering, const std::vector<std::string> &order)
     if (connection < 0)
         Complain(steering, "no simulation is running at " + path);
     std::string text;
-    for (std::string word : order) {
-        if (fs::exists(word))
-            word = fs::absolute(word).string();
+    for (const std::string &word : order)
         text += word + "\n";
-    }
     if (write(connection, text.data(), text.size()) != static_cast<ssize_t>(text.size()))
         Complain(steering, "the simulation went away");
     shutdown(connection, SHUT_WR);

@@ -208,8 +208,11 @@ private:
 int main(int argc, char **argv)
 {
     Arguments arguments = Parse(argc, argv);
-    if (!arguments.order.empty())
-        return Tell(arguments.steering, arguments.order);
+    std::vector<std::string> &order = arguments.order;
+    if (order.size() > 1 && order[0] == "scene" && fs::exists(order[1]))
+        order[1] = fs::absolute(order[1]).string();
+    if (!order.empty())
+        return Tell(arguments.steering, order);
     if (arguments.command.empty())
         Complain("which command? See --help");
     NeedSimulationLibrary(arguments.steering, argv);
