@@ -80,6 +80,67 @@ TEST_F(NewerKey, ForgetsItsSessionButNotItsFilesWhenItRestarts)
               "01000000030000009000");
 }
 
+TEST_F(NewerKey, SignsOnlyForWhoeverIsLoggedInToTheCurrentApplication)
+{
+    const std::string pins = "06313131313131"
+                             "06323232323232";
+    const std::string login = "800200000E"
+                              "01000000"
+                              "06000000"
+                              "323232323232";
+    const std::string sign = "8003020024"
+                             "02000000" +
+                             std::string(64, '5');
+    EXPECT_EQ(Ask("8001000015"
+                  "0141" +
+                  pins +
+                  "03"
+                  "FF000000"
+                  "04"),
+              "010000009000");
+    EXPECT_EQ(Ask("8001100002"
+                  "0143"),
+              "652D");
+    EXPECT_EQ(Ask("800200000E"
+                  "01000000"
+                  "06000000"
+                  "313131313131"),
+              "0200000063C2");
+    EXPECT_EQ(Ask(login), "030000009000");
+    EXPECT_EQ(Ask("8001100002"
+                  "0143"),
+              "020000009000");
+    EXPECT_EQ(Ask(sign), "651B");
+    const std::string publicKey = Ask("8003000008"
+                                      "02000000"
+                                      "00010200");
+    const std::string signature = Ask(sign);
+    ASSERT_EQ(signature.size(), 260u);
+    EXPECT_EQ(Ask("80030300000124" + publicKey.substr(0, 264) + std::string(64, '5') +
+                  signature.substr(0, 256)),
+              "9000");
+
+    EXPECT_EQ(Ask("8001000015"
+                  "0142" +
+                  pins +
+                  "03"
+                  "FF000000"
+                  "04"),
+              "030000009000");
+    EXPECT_EQ(Ask(sign), "6505"); // another application is open
+    EXPECT_EQ(Ask("8001030002"
+                  "0141"
+                  "04"),
+              "010000009000");
+    EXPECT_EQ(Ask(sign), "652D"); // and opening it again logs nobody in
+    EXPECT_EQ(Ask(login), "030000009000");
+    EXPECT_EQ(Ask(sign).size(), 260u);
+    EXPECT_EQ(Ask("80010100"
+                  "00"),
+              "4100420000"
+              "9000");
+}
+
 TEST_F(NewerKey, MeetsPlannedFaults)
 {
     key.Plan({KeyFault::LoseAnswer, 0x0002, 0, 1});
