@@ -53,12 +53,17 @@
     X(HAFS_NOT_PERMITTED, 0x0F00011B, "Operation not allowed by file permission flags")            \
     X(HAFS_INVALID_FILE_HANDLE, 0x0F00011C, "Invalid file handle (not owned by this session)")
 
+#ifdef __cplusplus
+#define HAFS_RESULT_CONSTANT(name, value, text) constexpr uint32_t name = value;
+HAFS_RESULTS(HAFS_RESULT_CONSTANT)
+#else
+#define HAFS_RESULT_CONSTANT(name, value, text) name = value,
 enum
 {
-#define HAFS_RESULT_CONSTANT(name, value, text) name = value,
     HAFS_RESULTS(HAFS_RESULT_CONSTANT)
-#undef HAFS_RESULT_CONSTANT
 };
+#endif
+#undef HAFS_RESULT_CONSTANT
 
 /* One unit of a UTF-16 text; hidden-area paths and PINs end with a zero unit. */
 #ifdef __cplusplus

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <unordered_map>
 
 uintptr_t NextHandleNumber(); // never 0
@@ -20,6 +21,15 @@ public:
         const uintptr_t number = NextHandleNumber();
         m_objects.emplace(number, std::move(object));
         return reinterpret_cast<void *>(number);
+    }
+
+    // Makes an object and adds it; null without memory.
+    template <typename... Parts>
+    void *Create(Parts &&...parts)
+    try {
+        return Add(std::make_shared<Object>(Object{std::forward<Parts>(parts)...}));
+    } catch (const std::bad_alloc &) {
+        return nullptr;
     }
 
     std::shared_ptr<Object> Find(void *handle) const

@@ -1,8 +1,8 @@
-#include "didu/shared/host_name.h"
+#include "didu/shared/plain_name.h"
 
 #include <cstring>
 
-bool IsSafeHostName(const char *name)
+bool IsPlainName(const char *name)
 {
     return *name != 0 && strcmp(name, ".") != 0 && strcmp(name, "..") != 0 &&
            strpbrk(name, "/\\") == nullptr;
