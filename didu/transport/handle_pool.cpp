@@ -1,4 +1,4 @@
-#include "didu/transport/keylink.h"
+#include "didu/transport/handle_pool.h"
 #include "didu/transport/transport.h"
 
 #include <array>
@@ -83,6 +83,20 @@ void *FindFirst(Predicate isWanted)
     return nullptr;
 }
 
+template <typename Predicate>
+void DestroyAll(Predicate isOver)
+{
+    std::vector<Remains> remains;
+    {
+        const std::lock_guard<std::mutex> lock(g_mutex);
+        for (Entry &entry : g_entries)
+            if (entry.type != 0 && isOver(entry))
+                remains.push_back(Free(entry));
+    }
+    for (const Remains &one : remains)
+        one.Destroy();
+}
+
 } // namespace
 
 void *handle_create(int type, msc_handle *transport, uint32_t firmwareHandle)
@@ -157,15 +171,15 @@ int handle_set_private_data(void *handle, void *data, handle_destructor destruct
 
 void handle_destroy_by_transport(msc_handle *transport)
 {
-    std::vector<Remains> remains;
-    {
-        const std::lock_guard<std::mutex> lock(g_mutex);
-        for (Entry &entry : g_entries)
-            if (entry.type != 0 && entry.transport == transport)
-                remains.push_back(Free(entry));
-    }
-    for (const Remains &one : remains)
-        one.Destroy();
+    DestroyAll([transport](const Entry &entry) { return entry.transport == transport; });
+}
+
+void DestroyContainer(msc_handle *transport, uint32_t firmwareHandle)
+{
+    DestroyAll([&](const Entry &entry) {
+        return entry.type == HANDLE_CONTAINER && entry.transport == transport &&
+               entry.firmwareHandle == firmwareHandle;
+    });
 }
 
 int handle_count_by_transport(msc_handle *transport)

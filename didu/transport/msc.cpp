@@ -1,3 +1,4 @@
+#include "didu/transport/arbiter.h"
 #include "didu/transport/enumerate.h"
 #include "didu/transport/key_wire.h"
 #include "didu/transport/transport.h"
@@ -26,6 +27,9 @@ int MoveFileData(uint8_t operation, msc_handle *handle, uint32_t file, uint32_t 
     const std::shared_ptr<Transport> transport = Transport::Find(handle);
     if (!transport || !data || !transferred || length == 0 || length > key_wire::kLargestTransfer)
         return -1;
+    const std::shared_ptr<KeyArbiter> arbiter = transport->Arbiter();
+    if (arbiter && arbiter->References().IsStale(handle, LongLock::Kind::File, file))
+        return 1;
     const ScsiDevice::Result result =
         transport->Move(operation, file, position, data, length, timeoutMs);
     if (result == ScsiDevice::Result::Gone)
@@ -118,5 +122,7 @@ msc_handle *msc_open(const char *path)
 
 void msc_close(msc_handle *handle)
 {
-    Transport::Remove(handle);
+    const std::shared_ptr<Transport> transport = Transport::Remove(handle);
+    if (const std::shared_ptr<KeyArbiter> arbiter = transport ? transport->Arbiter() : nullptr)
+        arbiter->References().DropAll(handle);
 }

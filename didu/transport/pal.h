@@ -2,14 +2,19 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <functional>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 // What the transport asks of the operating system, besides the pal_ functions that other libraries
 // use too. Each system answers in files of its own, named pal_*_<system>.cpp.
 
 long ProcessId();
+uint64_t ProcessToken(); // random: no other process has the same, not even a forked one
+// A thread that leaves the program's signals to others.
+std::unique_ptr<std::thread> StartThread(std::function<void()> run);
 // For appending, readable by its owner only, never through a link; null when it can't be opened.
 FILE *OpenLogFile(const char *path);
 

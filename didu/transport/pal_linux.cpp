@@ -1,12 +1,15 @@
 #include "didu/transport/keylink.h"
 #include "didu/transport/pal.h"
+#include "didu/transport/without_signals.h"
 
 #include <cerrno>
 #include <cstring>
 #include <ctime>
 #include <dirent.h>
 #include <fcntl.h>
+#include <mutex>
 #include <pthread.h>
+#include <random>
 #include <string>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -14,6 +17,26 @@
 long ProcessId()
 {
     return getpid();
+}
+
+uint64_t ProcessToken()
+{
+    static std::mutex mutex;
+    static pid_t process = 0;
+    static uint64_t token = 0;
+    const std::lock_guard<std::mutex> lock(mutex);
+    if (process != getpid()) {
+        std::random_device random;
+        token = static_cast<uint64_t>(random()) << 32 | random() | 1;
+        process = getpid();
+    }
+    return token;
+}
+
+std::unique_ptr<std::thread> StartThread(std::function<void()> run)
+{
+    const WithoutSignals quiet; // inherited by the thread
+    return std::make_unique<std::thread>(std::move(run));
 }
 
 FILE *OpenLogFile(const char *path)

@@ -1,18 +1,8 @@
 #include "didu/transport/pal.h"
-
-#include <libudev.h>
+#include "didu/transport/udev_objects.h"
 
 namespace
 {
-
-template <typename Object, Object *(*Release)(Object *)>
-struct Releaser
-{
-    void operator()(Object *object) const { Release(object); }
-};
-using Udev = std::unique_ptr<udev, Releaser<udev, udev_unref>>;
-using Listing = std::unique_ptr<udev_enumerate, Releaser<udev_enumerate, udev_enumerate_unref>>;
-using Device = std::unique_ptr<udev_device, Releaser<udev_device, udev_device_unref>>;
 
 std::string TextOf(const char *text)
 {
@@ -24,7 +14,8 @@ std::string TextOf(const char *text)
 bool ListUsbScsiDevices(std::vector<UsbScsiDevice> &devices)
 {
     devices.clear();
-    const Udev udev(udev_new());
+    using namespace udev_objects;
+    const Context udev(udev_new());
     const Listing listing(udev ? udev_enumerate_new(udev.get()) : nullptr);
     if (!listing || udev_enumerate_add_match_subsystem(listing.get(), "scsi_generic") < 0 ||
         udev_enumerate_scan_devices(listing.get()) < 0)

@@ -1,9 +1,9 @@
 #include "didu/transport/keylink.h"
 #include "didu/transport/pal.h"
+#include "didu/transport/without_signals.h"
 
 #include <algorithm>
 #include <cerrno>
-#include <csignal>
 #include <cstring>
 #include <fcntl.h>
 #include <scsi/sg.h>
@@ -19,25 +19,6 @@ enum HostStatus
     kNoConnection = 1,
     kBadTarget = 4,
     kTimeOut = 3
-};
-
-// The kernel gives up waiting for an answer when a signal arrives, and would then send the whole
-// command again.
-class WithoutSignals
-{
-public:
-    WithoutSignals()
-    {
-        sigset_t all;
-        sigfillset(&all);
-        pthread_sigmask(SIG_SETMASK, &all, &m_before);
-    }
-    ~WithoutSignals() { pthread_sigmask(SIG_SETMASK, &m_before, nullptr); }
-    WithoutSignals(const WithoutSignals &) = delete;
-    WithoutSignals &operator=(const WithoutSignals &) = delete;
-
-private:
-    sigset_t m_before;
 };
 
 class ScsiGeneric : public ScsiDevice
@@ -79,6 +60,8 @@ private:
     {
         int result;
         {
+            // The kernel gives up waiting for an answer when a signal arrives, and would then send
+            // the whole command again.
             const WithoutSignals quiet;
             result = ioctl(m_file, SG_IO, &request);
         }

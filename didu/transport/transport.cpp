@@ -1,6 +1,7 @@
 #include "didu/transport/transport.h"
 
 #include "didu/shared/handle_table.h"
+#include "didu/transport/arbiter.h"
 #include "didu/transport/key_wire.h"
 
 #include <algorithm>
@@ -10,7 +11,7 @@ namespace
 {
 
 constexpr size_t kStatusLength = 2;
-constexpr size_t kLeastExpected = 64; // what is fetched when the caller expects less than a status
+constexpr size_t kLongestDeviceKey = 63;
 constexpr int kFetchTries = 2;
 constexpr uint32_t kBetweenFetchesMs = 150;
 constexpr uint32_t kFirmwareRestMs = 2000; // what a key gets that was too busy to take a command
@@ -44,16 +45,27 @@ std::shared_ptr<Transport> Transport::Remove(msc_handle *handle)
     return Transports().Remove(handle);
 }
 
-std::string Transport::DeviceKey() const
+std::shared_ptr<KeyArbiter> Transport::Arbiter() const
 {
     const std::lock_guard<std::mutex> lock(m_state);
-    return m_deviceKey;
+    return m_arbiter;
 }
 
 void Transport::SetDeviceKey(const char *namingKey)
 {
+    const std::string key = namingKey ? std::string(namingKey).substr(0, kLongestDeviceKey) : "";
     const std::lock_guard<std::mutex> lock(m_state);
-    m_deviceKey = namingKey ? std::string(namingKey).substr(0, 63) : std::string();
+    if (key == m_deviceKey)
+        return;
+    m_deviceKey = key;
+    m_arbiter = key.empty() ? nullptr : KeyArbiter::Of(key);
+}
+
+void Transport::WarnOnceOfOthers()
+{
+    if (!m_warned.exchange(true))
+        fprintf(stderr, "KeyLink: %s has no naming key, other programs may disturb its commands\n",
+                m_path.c_str());
 }
 
 void Transport::SetBootNonce(const uint8_t *nonce)

@@ -9,6 +9,8 @@
 #include <mutex>
 #include <string>
 
+class KeyArbiter;
+
 // One open connection to a key. Callers hold an msc_handle, which is a number and no address:
 // msc_close takes the connection out of reach, and it goes when the last thread that still talks
 // through it has finished. Any thread may call.
@@ -26,8 +28,10 @@ public:
 
     const std::string &Path() const { return m_path; }
 
-    std::string DeviceKey() const;
+    // Null while the key has no naming key: then only this connection keeps its commands apart.
+    std::shared_ptr<KeyArbiter> Arbiter() const;
     void SetDeviceKey(const char *namingKey);
+    void WarnOnceOfOthers();
     void SetBootNonce(const uint8_t *nonce);
     int CheckBootNonce(const uint8_t *nonce) const;
 
@@ -49,12 +53,14 @@ private:
     const std::string m_path;
     const std::unique_ptr<ScsiDevice> m_device;
     std::atomic<bool> m_dead{false};
+    std::atomic<bool> m_warned{false};
     std::atomic<uint32_t> m_lastNumber{0};
 
     std::mutex m_exchange; // a command and its answer belong together
 
     mutable std::mutex m_state; // guards what follows
     std::string m_deviceKey;
+    std::shared_ptr<KeyArbiter> m_arbiter;
     std::array<uint8_t, 8> m_nonce{};
     bool m_hasNonce = false;
 };
