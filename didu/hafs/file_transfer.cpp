@@ -152,16 +152,19 @@ unsigned long MovePieces(const Transfer &transfer, unsigned long length, unsigne
     return HAFS_SUCCESS;
 }
 
-// The key is held from the first to the last piece.
+// The key is held from the first to the last piece. The arbiter learns which file it is about:
+// after a restart of the key the same number may stand for another.
 unsigned long Move(const Transfer &transfer, unsigned long length, unsigned long *done)
 {
     msc_handle *transport = transfer.file.device->transport;
     const uint16_t code = transfer.Reads() ? kReadPiece : kWritePiece;
-    const uint32_t refusal = arb_enter(transport, code, nullptr, 0, kTimeMs);
+    Payload which;
+    which.Number(transfer.file.firmwareHandle);
+    const uint32_t refusal = arb_enter(transport, code, which.Data(), which.Size(), kTimeMs);
     if (refusal != 0)
         return arb_to_hafs_err(refusal);
     const unsigned long result = MovePieces(transfer, length, *done);
-    arb_exit(transport, code, nullptr, 0, static_cast<uint32_t>(result));
+    arb_exit(transport, code, which.Data(), which.Size(), static_cast<uint32_t>(result));
     return result;
 }
 

@@ -4,8 +4,10 @@
 #include "didu/testkit/simulated_keys.h"
 #include "testkit/temporary_folder.h"
 
+#include <chrono>
 #include <gtest/gtest.h>
 #include <string>
+#include <thread>
 
 // A test with a key whose hidden area is open.
 class HiddenAreaTest : public testing::Test
@@ -20,7 +22,15 @@ protected:
     {
         for (int i = 0; i < 4; ++i)
             HAFS_DisconnectDev(i);
-        EXPECT_EQ(key.OpenCount(), 0);
+        EXPECT_TRUE(IsOpen(0));
+    }
+
+    // The simulation hears of a closed descriptor a moment later.
+    bool IsOpen(int times) const
+    {
+        for (int i = 0; i < 1000 && key.OpenCount() != times; ++i)
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        return key.OpenCount() == times;
     }
 
     unsigned long Write(const char16_t *path, const std::string &content)

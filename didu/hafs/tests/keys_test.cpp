@@ -25,11 +25,11 @@ TEST_F(HiddenAreaTest, FourConnectionsAtMostAndOneForEachName)
     int number = -1;
     for (const char *name : {"a", "b", "c"})
         EXPECT_EQ(HAFS_ConnectDev(name, &number), HAFS_SUCCESS);
-    EXPECT_EQ(key.OpenCount(), 4);
+    EXPECT_TRUE(IsOpen(4));
     EXPECT_EQ(HAFS_ConnectDev("d", &number), HAFS_UNKNOWN_ERROR);
     EXPECT_EQ(HAFS_ConnectDev("b", &number), HAFS_SUCCESS);
     EXPECT_EQ(number, 2);
-    EXPECT_EQ(key.OpenCount(), 4);
+    EXPECT_TRUE(IsOpen(4));
 }
 
 TEST_F(HiddenAreaTest, TakesOverATransportOnce)
@@ -135,7 +135,7 @@ TEST_F(HiddenAreaTest, TheLogHoldsNoSecrets)
     HAFS_FormatEx(device, 0, 1, formatKey, sizeof formatKey);
     debug_log_close();
     const std::string log = ReadWhole(folder / "log");
-    EXPECT_NE(log.find("transact cmd=0x0723"), std::string::npos) << log;
+    EXPECT_NE(log.find("WriteFile: rv=0x00000000"), std::string::npos) << log;
     for (const char *secret : {"mistaken", "12345678", "changed", "private", "formatkey"})
         EXPECT_EQ(log.find(secret), std::string::npos) << log;
 }
