@@ -57,7 +57,7 @@ uint32_t arb_enter(msc_handle *transport, uint16_t code, const uint8_t *payload,
 {
     std::shared_ptr<Transport> key = Transport::Find(transport);
     if (!key)
-        return SAR_FAIL;
+        return transport ? SAR_DEVICE_REMOVED : SAR_FAIL; // closed meanwhile: its key has gone
     std::shared_ptr<KeyArbiter> arbiter = key->Arbiter();
     if (!arbiter) {
         key->WarnOnceOfOthers();

@@ -132,7 +132,7 @@ KeySession::Application &KeySession::ApplicationOf(const std::string &name)
                      [&](const Application &application) { return application.name == name; });
     if (found != m_applications.end())
         return *found;
-    m_applications.push_back({name, {}, {}});
+    m_applications.push_back({name, 0, {}, {}});
     return m_applications.back();
 }
 
@@ -184,6 +184,7 @@ uint32_t KeySession::RestoreApplication(Transport &key, Application &application
         Ask(key, skf_commands::kOpenApplication, payload.data(), payload.size());
     if (answer.IsDone()) {
         m_current = application.name;
+        application.number = answer.Number();
         MarkLost(application);
         return SAR_OK;
     }
@@ -261,6 +262,7 @@ void KeySession::Note(const KeyCommand &command, uint32_t result, uint32_t numbe
     if (result == SAR_OK) {
         if (command.code == kOpenApplication) {
             m_openedLast = m_current = NameIn(command);
+            ApplicationOf(m_current).number = number;
             return MarkLost(ApplicationOf(m_current));
         }
         if (command.code == kCreateApplication) {
@@ -327,6 +329,8 @@ void KeySession::NoteContainer(const KeyCommand &command, uint32_t result, uint3
     if (command.code == skf_commands::kCloseContainer ||
         command.code == skf_commands::kCloseHandle) {
         const uint32_t closed = command.length >= 4 ? ReadNumber(command.payload) : 0;
+        if (command.code == skf_commands::kCloseHandle && closed == application.number)
+            return Remove(std::string(application.name));
         return RemoveIf(containers, [&](const Container &one) { return one.number == closed; });
     }
     if (result != SAR_OK)

@@ -84,6 +84,7 @@ private:
     struct Application
     {
         std::string name;
+        uint32_t number;           // that the key gave it last
         std::vector<Login> logins; // the latest one last
         std::vector<Container> containers;
     };
