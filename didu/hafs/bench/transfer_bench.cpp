@@ -21,7 +21,7 @@ public:
     OpenKey()
     {
         SimulatedKeyOptions options;
-        options.hiddenAreaInKiB = 80 * 1024;
+        options.newer.hiddenAreaInKiB = 80 * 1024;
         m_node = open(m_keys.PlugIn(options).Node().c_str(), O_RDWR);
         HAFS_ConnectDev("my key", &m_device);
         HAFS_VerifyPIN(m_device, u"12345678", nullptr);

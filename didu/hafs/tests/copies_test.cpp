@@ -128,7 +128,7 @@ TEST_F(CopyTest, FailuresAreToldAndLeaveOlderHostFilesAlone)
 TEST_F(CopyTest, AFullKeyIsAFailure)
 {
     SimulatedKeyOptions small;
-    small.hiddenAreaInKiB = 64;
+    small.newer.hiddenAreaInKiB = 64;
     keys.PlugIn(small);
     int full = -1;
     ASSERT_EQ(HAFS_ConnectDev("DIDU_002", &full), HAFS_SUCCESS);
