@@ -65,6 +65,27 @@ TEST_P(FileTest, HandlesDieWithTheirConnection)
     EXPECT_EQ(other.Count(), 0);
 }
 
+// A key that restarts numbers its files anew, and wants the PIN again.
+TEST_P(FileTest, AfterARestartOldHandlesReachNoOtherFile)
+{
+    HAFS_FILE old = nullptr;
+    ASSERT_EQ(Write(u"other", "untouched"), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_CREATE, &old), HAFS_SUCCESS);
+    key.Reboot();
+
+    unsigned long done = 0;
+    EXPECT_NE(HAFS_WriteFile(old, "x", 1, &done), HAFS_SUCCESS);
+    HAFS_FILE other = nullptr;
+    unsigned long result = HAFS_OpenFile(device, u"other", 0, &other);
+    EXPECT_NE(HAFS_WriteFile(old, "x", 1, &done), HAFS_SUCCESS);
+    HAFS_CloseFile(old);
+    if (result != HAFS_SUCCESS)
+        result = HAFS_OpenFile(device, u"other", 0, &other);
+    EXPECT_EQ(result, HAFS_SUCCESS);
+    HAFS_CloseFile(other);
+    EXPECT_EQ(Read(u"other"), "untouched");
+}
+
 TEST_P(FileTest, DisconnectingWaitsForWhoeverStillReads)
 {
     ASSERT_EQ(Write(u"a", Content(100000)), HAFS_SUCCESS);
