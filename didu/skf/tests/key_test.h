@@ -1,5 +1,6 @@
 #pragma once
 
+#include "didu/skf/connections.h"
 #include "didu/skf/skf.h"
 #include "didu/testkit/simulated_keys.h"
 
@@ -72,6 +73,16 @@ protected:
         ASSERT_EQ(SKF_DisConnectDev(device), 0u);
         ASSERT_TRUE(IsLeftAlone());
         key.ResetCounts();
+    }
+
+    // What a test leaves open must not outlive the simulated machine.
+    void TearDown() override
+    {
+        const std::string node = key.Node();
+        for (int type = HANDLE_DEVICE; type <= HANDLE_MAC; ++type)
+            while (msc_handle *left = handle_find_transport_by_path(type, node.c_str()))
+                DropConnection(left);
+        EXPECT_TRUE(IsLeftAlone());
     }
 
     // The simulation learns of a closed descriptor a moment later.
