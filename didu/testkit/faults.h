@@ -8,9 +8,10 @@
 #include <string>
 #include <vector>
 
-// What can go wrong with commands. A command is named by its INS and P1 (0x0723, 0x00A4); sector
-// commands of older keys by their first bytes (0xFF08, 0xFF28, ...), bulk transfers by 0xFD01 and
-// 0xFD02.
+// What can go wrong with commands. A command is named by its INS and P1: 0x0723 is a newer key's
+// writing of a piece of a file, 0xA402 an older key's selection of a file. Transfers that are no
+// APDUs have names of their own: 0xFF08 and 0xFF07 read and write sectors of an older key, 0xFD01
+// and 0xFD02 parts of files of a newer one.
 struct KeyFault
 {
     enum Kind

@@ -1,13 +1,16 @@
 #include "didu/testkit/simulated_keys.h"
 
 #include "didu/testkit/machine/key_files.h"
-#include "didu/testkit/newer/newer_port.h"
+#include "didu/testkit/newer/newer_key.h"
+#include "didu/testkit/older/shared_secrets.h"
+#include "didu/testkit/older/usb_functions.h"
 #include "testkit/machine/own_folders.h"
 #include "testkit/machine/simulated_machine.h"
 
 #include <algorithm>
 #include <condition_variable>
 #include <cstdio>
+#include <cstdlib>
 #include <deque>
 #include <thread>
 
@@ -17,21 +20,79 @@ public:
     SimulatedKeyOptions options;
     FaultPlan faults;
     PowerSupply power;
-    std::shared_ptr<NewerPort> port;
+    UsbIdentity identity;
+    KeyNodeKind nodeKind = KeyNodeKind::ScsiGeneric;
+    std::shared_ptr<KeyHardware> hardware;
+    std::shared_ptr<UsbFunction> usb; // speaks for the hardware where programs come over USB
 
     mutable std::mutex mutex; // guards what is there while it is plugged in
     int number = -1;
     std::unique_ptr<KeyFiles> files;
-    std::shared_ptr<ScsiNode> node;
+    std::shared_ptr<KeyNode> node;
 
+    void MakeNewer(const std::function<void()> &pullOut);
+    void MakeOlder(size_t index, const std::function<void()> &pullOut);
+    std::shared_ptr<KeyNode> NewNode() const;
     // From the key's own side, in the middle of a command: nothing gets through any more.
-    void GoDead()
+    std::shared_ptr<KeyNode> GoDead()
     {
         std::lock_guard lock(mutex);
         if (node)
             node->Unplug();
+        return node;
     }
 };
+
+void SimulatedKey::Private::MakeNewer(const std::function<void()> &pullOut)
+{
+    identity.vid = "3a59";
+    identity.pid = "4500";
+    identity.interfaceClass = "08";
+    identity.interfaceId = "ic08isc06ip50";
+    identity.driver = "usb-storage";
+    NewerKey::Settings settings;
+    settings.firmware = {options.serial, options.newer.hiddenAreaInKiB};
+    settings.bulkTransfers = options.newer.bulkTransfers;
+    hardware = std::make_shared<NewerKey>(settings, faults, power, pullOut);
+}
+
+void SimulatedKey::Private::MakeOlder(size_t index, const std::function<void()> &pullOut)
+{
+    setenv("DIDU_LEGACYKEY_SETTINGS", ExampleSecretsFile().c_str(), 0);
+    const OlderKeyOptions &older = *options.older;
+    OlderKey::Settings settings;
+    settings.shortFrames = older.shortFrames;
+    settings.type = older.type;
+    settings.serial = {0x01, 0x02, 0x0A, 0x0B, 0x0C, 0x0D, 0x0E, static_cast<uint8_t>(index)};
+    settings.customSerial = older.customSerial;
+    settings.flash = older.flash;
+    settings.sectors = older.sectors;
+    settings.sectorsInPage = older.sectorsInPage;
+    const auto key = std::make_shared<OlderKey>(settings, faults, power, pullOut);
+    hardware = key;
+
+    identity.vid = "3a59";
+    const bool isScsi = older.connection <= OlderKeyOptions::CdDrive;
+    const auto kind = isScsi
+                          ? UsbKind::BulkOnly
+                          : static_cast<UsbKind>(older.connection - OlderKeyOptions::UsbBulkOnly);
+    DescribeUsbKey(kind, identity);
+    if (isScsi) {
+        identity.driver = "usb-storage";
+        nodeKind = older.connection == OlderKeyOptions::CdDrive ? KeyNodeKind::CdDrive
+                                                                : KeyNodeKind::ScsiGeneric;
+    } else {
+        nodeKind = KeyNodeKind::Usb;
+        usb = MakeUsbFunction(kind, key);
+    }
+}
+
+std::shared_ptr<KeyNode> SimulatedKey::Private::NewNode() const
+{
+    if (usb)
+        return std::make_shared<UsbNode>(usb);
+    return std::make_shared<ScsiNode>(hardware);
+}
 
 SimulatedKey::SimulatedKey(std::unique_ptr<Private> d) : d(std::move(d)) {}
 
@@ -50,7 +111,7 @@ std::string SimulatedKey::Serial() const
 
 void SimulatedKey::Reboot()
 {
-    d->port->PowerUp();
+    d->hardware->PowerUp();
 }
 
 void SimulatedKey::Plan(const KeyFault &fault)
@@ -90,13 +151,12 @@ void SimulatedKey::ResetCounts()
 
 void SimulatedKey::QueueRandom(const Bytes &bytes)
 {
-    d->port->WithFirmware([&](NewerFirmware &firmware) { firmware.Random().Queue(bytes); });
+    d->hardware->Random().Queue(bytes);
 }
 
 bool SimulatedKey::Plant(const std::string &folder, const std::string &name, const Bytes &data)
 {
-    return d->port->WithFirmware(
-        [&](NewerFirmware &firmware) { return firmware.Files().Plant(folder, name, data); });
+    return d->hardware->Plant(folder, name, data);
 }
 
 int SimulatedKey::OpenCount() const
@@ -119,6 +179,7 @@ public:
     std::mutex mutex;
     SimulatedMachine machine;
     std::vector<std::unique_ptr<SimulatedKey>> keys;
+    int lastAddress = 1; // on the USB bus; never given twice
 
     // Keys that died in the middle of a command are taken away by a thread of its own: the one that
     // serves commands can't wait for itself.
@@ -126,7 +187,12 @@ public:
     void PullOut();
     std::mutex dyingMutex;
     std::condition_variable wake;
-    std::deque<SimulatedKey::Private *> dying;
+    struct Dying
+    {
+        SimulatedKey::Private *key;
+        std::shared_ptr<KeyNode> node; // tells whether it was plugged in anew since
+    };
+    std::deque<Dying> dying;
     bool stop = false;
     std::thread hand;
 };
@@ -145,9 +211,9 @@ SimulatedKeys::Private::~Private()
 
 void SimulatedKeys::Private::PullOutSoon(SimulatedKey::Private &key)
 {
-    key.GoDead();
+    const std::shared_ptr<KeyNode> node = key.GoDead();
     std::lock_guard lock(dyingMutex);
-    dying.push_back(&key);
+    dying.push_back({&key, node});
     wake.notify_all();
 }
 
@@ -159,20 +225,22 @@ void SimulatedKeys::Private::PullOut()
             wake.wait(lock);
             continue;
         }
-        SimulatedKey::Private *key = dying.front();
+        const Dying dead = dying.front();
+        dying.pop_front();
         lock.unlock();
         {
             std::lock_guard desk(mutex);
-            Disconnect(*key);
+            if (dead.key->node == dead.node)
+                Disconnect(*dead.key);
         }
         lock.lock();
-        dying.pop_front();
     }
 }
 
-SimulatedKeys::SimulatedKeys()
+SimulatedKeys::SimulatedKeys(Surroundings surroundings)
 {
-    UseOwnFolders({"/run/lock", "/dev/shm"});
+    if (surroundings == OfItsOwn)
+        UseOwnFolders({"/run/lock", "/dev/shm"});
     d = std::make_unique<Private>();
 }
 
@@ -218,10 +286,13 @@ SimulatedKey &SimulatedKeys::PlugIn(const SimulatedKeyOptions &options)
 
     const auto pullOut = [this, data] { d->PullOutSoon(*data); };
     data->power.OnCut(pullOut);
-    NewerPort::Settings settings;
-    settings.firmware = {data->options.serial, options.hiddenAreaInKiB};
-    settings.bulkTransfers = options.bulkTransfers;
-    data->port = std::make_shared<NewerPort>(settings, data->faults, data->power, pullOut);
+    data->identity.name = "Security Key";
+    data->identity.serial = data->options.serial;
+    data->identity.port = data->options.port;
+    if (options.older)
+        data->MakeOlder(d->keys.size() + 1, pullOut);
+    else
+        data->MakeNewer(pullOut);
     d->keys.push_back(std::move(key));
     d->Connect(*data);
     return *d->keys.back();
@@ -242,39 +313,30 @@ void SimulatedKeys::Replug(SimulatedKey &key)
 
 void SimulatedKeys::Private::Connect(SimulatedKey::Private &key)
 {
-    UsbIdentity identity;
-    identity.vid = "3a59";
-    identity.pid = "4500";
-    identity.name = "Security Key";
-    identity.serial = key.options.serial;
-    identity.port = key.options.port;
-    identity.interfaceClass = "08";
-    identity.interfaceId = "ic08isc06ip50";
-    identity.driver = "usb-storage";
-
     key.power.Restore();
-    key.port->PowerUp();
+    key.hardware->PowerUp();
     const int number = FreeNumber();
-    auto files =
-        std::make_unique<KeyFiles>(machine.Root(), identity, "DIDU", "SecurityKey", number);
-    const auto node = std::make_shared<ScsiNode>(key.port);
-    machine.Attach(files->Node(), node);
-    const std::string usbDevice = files->UsbDevice(), nodeDevice = files->NodeDevice();
+    if (key.usb)
+        key.identity.number = ++lastAddress;
+    const std::shared_ptr<KeyNode> node = key.NewNode();
+    machine.Attach(KeyFiles::NodeOf(key.identity, key.nodeKind, number), node);
+    auto files = std::make_unique<KeyFiles>(machine.Root(), key.identity, key.nodeKind, number);
+    const std::vector<std::string> devices = files->Devices();
     {
         std::lock_guard lock(key.mutex);
         key.number = number;
         key.files = std::move(files);
         key.node = node;
     }
-    machine.Announce(usbDevice, "add");
-    machine.Announce(nodeDevice, "add");
+    for (const std::string &device : devices)
+        machine.Announce(device, "add");
 }
 
 void SimulatedKeys::Private::Disconnect(SimulatedKey::Private &key)
 {
     key.GoDead();
     std::unique_ptr<KeyFiles> files;
-    std::shared_ptr<ScsiNode> node;
+    std::shared_ptr<KeyNode> node;
     {
         std::lock_guard lock(key.mutex);
         files.swap(key.files);
@@ -283,8 +345,7 @@ void SimulatedKeys::Private::Disconnect(SimulatedKey::Private &key)
     }
     if (!files)
         return;
-    const std::string usbDevice = files->UsbDevice(), nodeDevice = files->NodeDevice();
     machine.Detach(files->Node());
-    machine.Announce(nodeDevice, "remove");
-    machine.Announce(usbDevice, "remove");
+    for (auto device = files->Devices().rbegin(); device != files->Devices().rend(); ++device)
+        machine.Announce(*device, "remove");
 }

@@ -4,6 +4,7 @@
 #include "didu/testkit/firmware.h"
 
 #include <memory>
+#include <optional>
 #include <string>
 
 // Security keys that exist only below the system-call line: the code under test finds them in /sys
@@ -20,15 +21,42 @@
 // tries. It takes new PINs of 6 to 16 bytes, in the hidden area 6 to 32. What is stored on a key
 // outlives unplugging, but not the object.
 
+// An older key comes with an empty flash memory behind the same PIN. Libraries share secrets with
+// it: with the first such key, DIDU_LEGACYKEY_SETTINGS names their file to this program and those
+// that it starts.
+
+struct NewerKeyOptions
+{
+    bool bulkTransfers = true;
+    unsigned hiddenAreaInKiB = 16 * 1024;
+};
+
+struct OlderKeyOptions
+{
+    enum Connection
+    {
+        ScsiGeneric, // /dev/sg0
+        CdDrive,     // /dev/sr0 alone
+        UsbBulkOnly, // no node but that of the USB device
+        UsbHid,
+        UsbCcid,
+    };
+    Connection connection = ScsiGeneric;
+    bool shortFrames = false; // 250 bytes instead of 4096
+    int type = 1;             // 1 to 3: how it frames answers and addresses sectors
+    std::string customSerial; // up to 24 characters; empty: none, only the chip's 8 bytes
+    std::string flash;        // the file of its flash memory; empty: one without name
+    unsigned sectors = 1 << 20;
+    unsigned sectorsInPage = 8;
+};
+
 struct SimulatedKeyOptions
 {
     std::string port;   // "1", "2.1", ...; empty: a free one
     std::string serial; // of the USB device; empty: one of its own
     bool hasSerial = true;
-
-    // Newer keys
-    bool bulkTransfers = true;
-    unsigned hiddenAreaInKiB = 16 * 1024;
+    NewerKeyOptions newer;
+    std::optional<OlderKeyOptions> older; // makes it a key of the older generation
 };
 
 class SimulatedKey
@@ -74,7 +102,15 @@ private:
 class SimulatedKeys
 {
 public:
-    SimulatedKeys();
+    // The libraries keep what they know of keys in /run/lock, /dev/shm and System V IPC. So that
+    // tests and people don't meet there, this program and those that it starts get empty ones of
+    // their own, where the system allows it.
+    enum Surroundings
+    {
+        OfItsOwn,
+        Shared
+    };
+    explicit SimulatedKeys(Surroundings surroundings = OfItsOwn);
     ~SimulatedKeys();
     SimulatedKeys(const SimulatedKeys &) = delete;
     SimulatedKeys &operator=(const SimulatedKeys &) = delete;

@@ -12,6 +12,7 @@ namespace
 {
 
 const char kController[] = "0000:00:14.0";
+constexpr int kUsbMajor = 189;
 
 std::string InCase(std::string text, int (*change)(int))
 {
@@ -55,6 +56,8 @@ UsbDeviceFiles::UsbDeviceFiles(const std::string &root, const UsbIdentity &ident
     Write(m_device + "/devpath", port + "\n");
     if (!identity.serial.empty())
         Write(m_device + "/serial", identity.serial + "\n");
+    if (identity.number > 0)
+        AddUsbNode(identity);
     Link(m_device + "/subsystem", "/sys/bus/usb");
     Link("/sys/bus/usb/devices/1-" + port, relative);
 
@@ -66,6 +69,29 @@ UsbDeviceFiles::UsbDeviceFiles(const std::string &root, const UsbIdentity &ident
     Write(m_interface + "/bInterfaceNumber", "00\n");
     Link(m_interface + "/subsystem", "/sys/bus/usb");
     Link("/sys/bus/usb/devices/1-" + port + ":1.0", relative + "/1-" + port + ":1.0");
+}
+
+std::string UsbDeviceFiles::NodeOf(int number)
+{
+    const std::string digits = std::to_string(number);
+    return "/dev/bus/usb/001/" + std::string(3 - digits.size(), '0') + digits;
+}
+
+void UsbDeviceFiles::AddUsbNode(const UsbIdentity &identity)
+{
+    const std::string node = NodeOf(identity.number), number = std::to_string(identity.number);
+    const int minor = identity.number - 1;
+    std::ofstream(m_root + m_device + "/uevent", std::ios::app)
+        << "MAJOR=" << kUsbMajor << "\nMINOR=" << minor << "\nDEVNAME=" << node.substr(5)
+        << "\nBUSNUM=001\nDEVNUM=" << node.substr(node.size() - 3) << "\n";
+    Write(m_device + "/dev", std::to_string(kUsbMajor) + ":" + std::to_string(minor) + "\n");
+    Write(m_device + "/devnum", number + "\n");
+    Write(m_device + "/bConfigurationValue", "1\n");
+    Write(m_device + "/bNumConfigurations", "1\n");
+    Write(m_device + "/descriptors", identity.descriptors);
+    Write(node, "");
+    RemoveLater(node);
+    SetNumbers(node, kUsbMajor, minor);
 }
 
 UsbDeviceFiles::~UsbDeviceFiles()

@@ -10,10 +10,13 @@ struct UsbIdentity
     std::string name;
     std::string serial;         // empty: the device has none
     std::string port;           // "1", "2.1", "11", ...
-    int number = 0;             // its address on the bus; 0: programs don't talk to it over USB
     std::string interfaceClass; // "0e"
     std::string interfaceId;    // the class as a module alias has it: "ic0Eisc01ip00"
     std::string driver;         // "uvcvideo"
+    // For devices that programs talk to over USB: the address on the bus, and the device's and its
+    // configuration's descriptors. Then it has a node, /dev/bus/usb/001/ and the number.
+    int number = 0;
+    std::string descriptors;
 };
 
 // What the kernel and udev show of one plugged-in USB device: its folders in /sys and whatever is
@@ -27,6 +30,7 @@ public:
     UsbDeviceFiles(const UsbDeviceFiles &) = delete;
     UsbDeviceFiles &operator=(const UsbDeviceFiles &) = delete;
 
+    static std::string NodeOf(int number);                       // "/dev/bus/usb/001/002"
     const std::string &Device() const { return m_device; }       // "/sys/devices/.../usb1/1-1"
     const std::string &Interface() const { return m_interface; } // "/sys/devices/.../1-1/1-1:1.0"
     const std::string &Vid() const { return m_vid; }             // in lower case, as the next
@@ -51,6 +55,8 @@ public:
     void RemoveLater(const std::string &path) { m_made.push_back(path); }
 
 private:
+    void AddUsbNode(const UsbIdentity &identity);
+
     std::string m_root;
     std::string m_device, m_interface, m_vid, m_pid, m_pathName, m_busInfo;
     std::vector<std::string> m_made; // outside m_device

@@ -78,15 +78,10 @@ private:
 
 ScsiNode::~ScsiNode() = default;
 
-void ScsiNode::Unplug()
-{
-    m_gone = true;
-}
-
 void ScsiNode::Handle(UMockdevIoctlClient *client)
 {
     auto exchange = std::make_shared<Exchange>(client);
-    if (m_gone)
+    if (IsGone())
         return exchange->Complete(ENODEV);
     switch (umockdev_ioctl_client_get_request(client)) {
     case SG_IO:
@@ -120,7 +115,7 @@ void ScsiNode::ExecuteWaiting()
 
 void ScsiNode::Execute(std::shared_ptr<Exchange> exchange)
 {
-    if (m_gone)
+    if (IsGone())
         return exchange->Complete(ENODEV);
     const ScsiAnswer answer = m_device->Execute(exchange->Command());
     if (answer.duration.count() == 0)
@@ -142,7 +137,7 @@ void ScsiNode::Finish(Exchange &exchange, const ScsiAnswer &answer)
     sg_io_hdr &header = exchange.Header();
     header.status = answer.status;
     header.masked_status = (answer.status >> 1) & 0x1F;
-    header.host_status = m_gone ? ScsiAnswer::kNoConnection : answer.hostStatus;
+    header.host_status = IsGone() ? ScsiAnswer::kNoConnection : answer.hostStatus;
     header.driver_status = 0;
     header.sb_len_wr = 0;
     header.resid =

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "testkit/machine/request_handler.h"
+#include "didu/testkit/machine/key_node.h"
 
-#include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
@@ -43,17 +42,12 @@ public:
 // A node of the kernel's SCSI generic driver (/dev/sg0, /dev/sr0). As there, the device gets one
 // command at a time, whoever sends it, and one that takes longer than its sender waits is given up,
 // although the device goes on working.
-class ScsiNode : public DeviceNode, public std::enable_shared_from_this<ScsiNode>
+class ScsiNode : public KeyNode, public std::enable_shared_from_this<ScsiNode>
 {
 public:
     explicit ScsiNode(std::shared_ptr<ScsiDevice> device) : m_device(std::move(device)) {}
     ~ScsiNode() override;
 
-    void Unplug(); // every request fails from now on
-    int OpenCount() const { return m_open; }
-
-    void Connected(const void *) override { ++m_open; }
-    void Vanished(const void *) override { --m_open; }
     void Handle(UMockdevIoctlClient *client) override;
 
 private:
@@ -66,8 +60,6 @@ private:
     void CallIn(Clock::duration time, std::function<void(ScsiNode &)> function);
 
     const std::shared_ptr<ScsiDevice> m_device;
-    std::atomic<int> m_open{0};
-    std::atomic<bool> m_gone{false};
     // Only touched on umockdev's thread
     Clock::time_point m_busyUntil{};
     std::deque<std::shared_ptr<Exchange>> m_waiting;

@@ -1,10 +1,7 @@
+#include "didu/testkit/crypto/ciphers.h"
 #include "didu/testkit/crypto/sm2.h"
 #include "didu/testkit/newer/newer_firmware.h"
 #include "didu/testkit/newer/status_words.h"
-
-#include <algorithm>
-#include <memory>
-#include <openssl/evp.h>
 
 // Containers with their keys and certificates, and all that is done with SM2 keys.
 
@@ -75,18 +72,6 @@ Bytes SignatureBlob(const Bytes &signature)
     Bytes blob;
     AppendPair(blob, signature);
     return blob;
-}
-
-Bytes Decipher(const Bytes &key, Bytes data)
-{
-    const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX *)> context(EVP_CIPHER_CTX_new(),
-                                                                              EVP_CIPHER_CTX_free);
-    int length = 0;
-    EVP_DecryptInit_ex(context.get(), EVP_sm4_ecb(), nullptr, key.data(), nullptr);
-    EVP_CIPHER_CTX_set_padding(context.get(), 0);
-    EVP_DecryptUpdate(context.get(), data.data(), &length, data.data(),
-                      static_cast<int>(data.size()));
-    return data;
 }
 
 } // namespace
@@ -218,7 +203,7 @@ Bytes NewerFirmware::ImportKeyPair(Payload &payload)
     const std::optional<Bytes> key = sm2::Decrypt(container.keys[1]->privateKey, wrapped);
     if (algorithm != kSm4Ecb || bits != kBits || !key || key->size() != kSessionKeyLength)
         throw Refusal{skf_status::kBadData};
-    const Bytes privateKey = Decipher(*key, enciphered);
+    const Bytes privateKey = ciphers::Decrypt("SM4-ECB", *key, {}, enciphered);
     if (sm2::PublicKey(privateKey) != publicKey)
         throw Refusal{skf_status::kBadData};
     if (m_power.TakePage())

@@ -1,8 +1,7 @@
 #include "didu/testkit/newer/newer_firmware.h"
 
+#include "didu/testkit/crypto/ciphers.h"
 #include "didu/testkit/newer/status_words.h"
-
-#include <openssl/evp.h>
 
 namespace
 {
@@ -22,18 +21,6 @@ Bytes Padded(const std::string &text, size_t length)
     Bytes field(text.begin(), text.end());
     field.resize(length);
     return field;
-}
-
-Bytes EncipheredBlock(Bytes block)
-{
-    const std::unique_ptr<EVP_CIPHER_CTX, void (*)(EVP_CIPHER_CTX *)> context(EVP_CIPHER_CTX_new(),
-                                                                              EVP_CIPHER_CTX_free);
-    int length = 0;
-    EVP_EncryptInit_ex(context.get(), EVP_sm4_ecb(), nullptr,
-                       reinterpret_cast<const uint8_t *>(kDeviceKey), nullptr);
-    EVP_CIPHER_CTX_set_padding(context.get(), 0);
-    EVP_EncryptUpdate(context.get(), block.data(), &length, block.data(), 16);
-    return block;
 }
 
 // Finds the data of a short or an extended APDU.
@@ -210,7 +197,8 @@ Bytes NewerFirmware::Authenticate(Payload &payload)
     if (block.size() < 8)
         throw Refusal{skf_status::kFailed};
     block.resize(16);
-    if (payload.Rest() != EncipheredBlock(block))
+    const Bytes key(kDeviceKey, kDeviceKey + 16);
+    if (payload.Rest() != ciphers::Encrypt("SM4-ECB", key, {}, block))
         throw Refusal{skf_status::kFailed};
     return {};
 }

@@ -26,14 +26,27 @@ For example, a shell in which every program finds a key, and another terminal th
   simulated-key --tell unplug
 
 Options:
-  --key newer            a key of the newer generation (this is the default);
-                         repeat the option for several keys
-  --serial TEXT          the serial number of the key named before it; "-" for a key without one
-  --no-bulk              that key has no channel for bulk transfers
+  --key newer            a key of the newer generation (this is the default)
+  --key older            a key of the older generation
   --control PATH         where orders are taken; COMMAND finds it by itself
+  --shared               let COMMAND see the machine's own /run/lock, /dev/shm and System V IPC, where
+                         the libraries keep what they know of keys; else it has empty ones of its own
 
-A newer key comes without applications: SKF_CreateApplication makes the first. Its hidden area opens
-with the PIN 12345678. What is stored on a key lasts until COMMAND ends.
+Options of the key that was named last; repeat --key for several:
+  --serial TEXT          serial number of the USB device; "-" for a key without one
+  --no-bulk              newer key: it has no channel for bulk transfers
+  --flash FILE           older key: keep its flash memory in this file; hafsck checks it
+  --sectors NUMBER       older key: how large that is, in units of 512 bytes (default 1048576)
+  --type NUMBER          older key: 1 (default), 2 or 3, as its chip frames answers
+  --short-frames         older key: frames of 250 bytes instead of 4096
+  --custom-serial TEXT   older key: the serial number that its vendor wrote on it
+  --connection HOW       older key: sg (default) or sr for the kernel's SCSI nodes;
+                         bulk, hid or ccid for a key that only libusb reaches
+
+A newer key comes without applications: SKF_CreateApplication makes the first. The hidden area of both
+generations opens with the PIN 12345678; that of an older key must be formatted first. What is stored
+on a key lasts until COMMAND ends, except in a flash file. Programs for older keys find the secrets
+that they share with a key in the file that DIDU_LEGACYKEY_SETTINGS names.
 
 Orders; "2:" before one means the second key, and so on:
   unplug, plug           the key's plug
@@ -63,34 +76,106 @@ struct Arguments
 {
     std::vector<SimulatedKeyOptions> keys;
     Steering steering = kSteering;
+    bool shared = false;
     std::vector<std::string> order;
     std::vector<char *> command;
 };
 
-void AddKey(Arguments &arguments, const std::string &kind)
+OlderKeyOptions::Connection ConnectionCalled(const std::string &name)
 {
-    if (kind != "newer")
-        Complain(kSteering, "there are no keys of the kind \"" + kind + "\"; see --help");
-    arguments.keys.emplace_back();
+    static const std::map<std::string, OlderKeyOptions::Connection> connections = {
+        {"sg", OlderKeyOptions::ScsiGeneric},
+        {"sr", OlderKeyOptions::CdDrive},
+        {"bulk", OlderKeyOptions::UsbBulkOnly},
+        {"hid", OlderKeyOptions::UsbHid},
+        {"ccid", OlderKeyOptions::UsbCcid}};
+    const auto found = connections.find(name);
+    if (found == connections.end())
+        Complain(kSteering, "keys aren't connected by \"" + name + "\"; see --help");
+    return found->second;
 }
+
+// Takes the options that come before the command or the order.
+class OptionReader
+{
+public:
+    explicit OptionReader(Arguments &arguments) : m_arguments(arguments) {}
+
+    bool TakeAlone(const std::string &option)
+    {
+        const std::map<std::string, std::function<void()>> known = {
+            {"--shared", [&] { m_arguments.shared = true; }},
+            {"--no-bulk", [&] { Key().newer.bulkTransfers = false; }},
+            {"--short-frames", [&] { Older().shortFrames = true; }},
+        };
+        const auto found = known.find(option);
+        if (found != known.end())
+            found->second();
+        return found != known.end();
+    }
+
+    bool TakeWithValue(const std::string &option, const std::string &value)
+    {
+        const std::map<std::string, std::function<void()>> known = {
+            {"--key", [&] { AddKey(value); }},
+            {"--control", [&] { m_arguments.steering.control = value; }},
+            {"--serial",
+             [&] {
+                 Key().serial = value;
+                 Key().hasSerial = value != "-";
+             }},
+            {"--flash", [&] { Older().flash = value; }},
+            {"--sectors", [&] { Older().sectors = Positive(value, 1u << 31); }},
+            {"--type", [&] { Older().type = static_cast<int>(Positive(value, 3)); }},
+            {"--custom-serial", [&] { Older().customSerial = value; }},
+            {"--connection", [&] { Older().connection = ConnectionCalled(value); }},
+        };
+        const auto found = known.find(option);
+        if (found != known.end())
+            found->second();
+        return found != known.end();
+    }
+
+    SimulatedKeyOptions &Key()
+    {
+        if (m_arguments.keys.empty())
+            m_arguments.keys.emplace_back();
+        return m_arguments.keys.back();
+    }
+
+private:
+    OlderKeyOptions &Older()
+    {
+        if (!Key().older)
+            Complain(kSteering, "that option is one of older keys: name one by --key older");
+        return *Key().older;
+    }
+
+    void AddKey(const std::string &kind)
+    {
+        if (kind != "newer" && kind != "older")
+            Complain(kSteering, "there are no keys of the kind \"" + kind + "\"; see --help");
+        m_arguments.keys.emplace_back();
+        if (kind == "older")
+            m_arguments.keys.back().older.emplace();
+    }
+
+    static unsigned Positive(const std::string &text, unsigned long most)
+    {
+        char *end = nullptr;
+        const unsigned long number = std::strtoul(text.c_str(), &end, 10);
+        if (*end || number < 1 || number > most)
+            Complain(kSteering, text + " is out of range here");
+        return static_cast<unsigned>(number);
+    }
+
+    Arguments &m_arguments;
+};
 
 Arguments Parse(int argc, char **argv)
 {
     Arguments arguments;
-    const auto key = [&]() -> SimulatedKeyOptions & {
-        if (arguments.keys.empty())
-            arguments.keys.emplace_back();
-        return arguments.keys.back();
-    };
-    const std::map<std::string, std::function<void(const std::string &)>> withValue = {
-        {"--key", [&](const std::string &value) { AddKey(arguments, value); }},
-        {"--control", [&](const std::string &value) { arguments.steering.control = value; }},
-        {"--serial",
-         [&](const std::string &value) {
-             key().serial = value;
-             key().hasSerial = value != "-";
-         }},
-    };
+    OptionReader reader(arguments);
     for (int i = 1; i < argc; ++i) {
         const std::string option = argv[i];
         if (option == "--help") {
@@ -105,16 +190,10 @@ Arguments Parse(int argc, char **argv)
             arguments.order.assign(argv + i + 1, argv + argc);
             break;
         }
-        if (option == "--no-bulk") {
-            key().bulkTransfers = false;
-            continue;
-        }
-        const auto found = withValue.find(option);
-        if (found == withValue.end() || ++i == argc)
+        if (!reader.TakeAlone(option) && (++i == argc || !reader.TakeWithValue(option, argv[i])))
             Complain(kSteering, option + " wants a value, or is unknown; see --help");
-        found->second(argv[i]);
     }
-    key();
+    reader.Key(); // one at least
     return arguments;
 }
 
@@ -166,7 +245,8 @@ std::string CountsOf(const SimulatedKey &key)
 class Hand
 {
 public:
-    explicit Hand(const std::vector<SimulatedKeyOptions> &keys)
+    Hand(const std::vector<SimulatedKeyOptions> &keys, SimulatedKeys::Surroundings surroundings)
+        : m_ports(surroundings)
     {
         for (const SimulatedKeyOptions &options : keys)
             m_keys.push_back(&m_ports.PlugIn(options));
@@ -274,7 +354,7 @@ int main(int argc, char **argv)
         Complain(kSteering, "which command? See --help");
     NeedSimulationLibrary(arguments.steering, argv);
     SteeredRun run(arguments.steering);
-    Hand hand(arguments.keys);
+    Hand hand(arguments.keys, arguments.shared ? SimulatedKeys::Shared : SimulatedKeys::OfItsOwn);
     return run.Run(arguments.command,
                    [&](const std::vector<std::string> &order) { return hand.Obey(order); });
 }
