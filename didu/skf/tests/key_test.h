@@ -64,8 +64,8 @@ protected:
         const DEVHANDLE device = Connect();
         for (const auto &[name, pin] : {std::pair("First", kFirstPin), {"Second", kSecondPin}}) {
             HAPPLICATION application = nullptr;
-            ASSERT_EQ(SKF_CreateApplication(device, name, "admin123", 3, pin, 3, 0x10, &application),
-                      0u);
+            ASSERT_EQ(
+                SKF_CreateApplication(device, name, "admin123", 3, pin, 3, 0x10, &application), 0u);
             ASSERT_EQ(LogIn(application, pin), 0u);
             MakeContainer(application, "signer");
             ASSERT_EQ(SKF_CloseApplication(application), 0u);

@@ -137,7 +137,7 @@ TEST_F(Sharing, WaitsForTheProgramThatHasLockedTheKey)
     unsetenv("DIDU_LOCK_TIMEOUT_MS");
     OtherProgram patient("visitor");
     std::this_thread::sleep_for(5500ms); // longer than a lease that nobody renews
-    EXPECT_EQ(key.Count(0x0002), 1); // our own
+    EXPECT_EQ(key.Count(0x0002), 1);     // our own
     EXPECT_EQ(SKF_UnlockDev(device), 0u);
     EXPECT_EQ(patient.Result(), 0);
 }
