@@ -2,6 +2,7 @@
 
 #include "didu/testkit/machine/key_files.h"
 #include "didu/testkit/newer/newer_key.h"
+#include "didu/testkit/older/card/simulated_card_system.h"
 #include "didu/testkit/older/shared_secrets.h"
 #include "didu/testkit/older/usb_functions.h"
 #include "testkit/machine/own_folders.h"
@@ -34,11 +35,12 @@ public:
     void MakeOlder(size_t index, const std::function<void()> &pullOut);
     std::shared_ptr<KeyNode> NewNode() const;
     // From the key's own side, in the middle of a command: nothing gets through any more.
-    void GoDead()
+    std::shared_ptr<KeyNode> GoDead()
     {
         std::lock_guard lock(mutex);
         if (node)
             node->Unplug();
+        return node;
     }
 };
 
@@ -67,6 +69,13 @@ void SimulatedKey::Private::MakeOlder(size_t index, const std::function<void()> 
     settings.flash = older.flash;
     settings.sectors = older.sectors;
     settings.sectorsInPage = older.sectorsInPage;
+    if (older.hasCardSystem)
+        settings.cardSystem = [=](const CardSystem::Chip &chip) {
+            return std::make_unique<SimulatedCardSystem>(
+                SimulatedCardSystem::Settings{older.chip, static_cast<uint8_t>(older.cardVersion),
+                                              older.formatted},
+                chip);
+        };
     const auto key = std::make_shared<OlderKey>(settings, faults, power, pullOut);
     hardware = key;
 
@@ -186,7 +195,12 @@ public:
     void PullOut();
     std::mutex dyingMutex;
     std::condition_variable wake;
-    std::deque<SimulatedKey::Private *> dying;
+    struct Dying
+    {
+        SimulatedKey::Private *key;
+        std::shared_ptr<KeyNode> node; // tells whether it was plugged in anew since
+    };
+    std::deque<Dying> dying;
     bool stop = false;
     std::thread hand;
 };
@@ -205,9 +219,9 @@ SimulatedKeys::Private::~Private()
 
 void SimulatedKeys::Private::PullOutSoon(SimulatedKey::Private &key)
 {
-    key.GoDead();
+    const std::shared_ptr<KeyNode> node = key.GoDead();
     std::lock_guard lock(dyingMutex);
-    dying.push_back(&key);
+    dying.push_back({&key, node});
     wake.notify_all();
 }
 
@@ -219,14 +233,15 @@ void SimulatedKeys::Private::PullOut()
             wake.wait(lock);
             continue;
         }
-        SimulatedKey::Private *key = dying.front();
+        const Dying dead = dying.front();
+        dying.pop_front();
         lock.unlock();
         {
             std::lock_guard desk(mutex);
-            Disconnect(*key);
+            if (dead.key->node == dead.node)
+                Disconnect(*dead.key);
         }
         lock.lock();
-        dying.pop_front();
     }
 }
 
@@ -311,9 +326,9 @@ void SimulatedKeys::Private::Connect(SimulatedKey::Private &key)
     const int number = FreeNumber();
     if (key.usb)
         key.identity.number = ++lastAddress;
-    auto files = std::make_unique<KeyFiles>(machine.Root(), key.identity, key.nodeKind, number);
     const std::shared_ptr<KeyNode> node = key.NewNode();
-    machine.Attach(files->Node(), node);
+    machine.Attach(KeyFiles::NodeOf(key.identity, key.nodeKind, number), node);
+    auto files = std::make_unique<KeyFiles>(machine.Root(), key.identity, key.nodeKind, number);
     const std::vector<std::string> devices = files->Devices();
     {
         std::lock_guard lock(key.mutex);

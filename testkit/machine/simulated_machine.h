@@ -2,6 +2,7 @@
 
 #include "testkit/machine/request_handler.h"
 
+#include <map>
 #include <memory>
 #include <string>
 
@@ -19,7 +20,9 @@ public:
 
     const std::string &Root() const { return m_root; }
 
-    // Requests on the node ("/dev/video0") go to the device until it is detached.
+    // Requests on descriptors of the node ("/dev/video0") go to the device that was attached when
+    // it was opened, also when that is detached by now. Attach a device before its node can be
+    // seen.
     void Attach(const std::string &node, std::shared_ptr<DeviceNode> device);
     void Detach(const std::string &node);
     // Tells the programs that listen to udev; the action is "add" or "remove".
@@ -28,4 +31,6 @@ public:
 private:
     UMockdevTestbed *m_testbed = nullptr;
     std::string m_root;
+    class Socket;
+    std::map<std::string, std::shared_ptr<Socket>> m_sockets; // by node
 };

@@ -71,23 +71,27 @@ UsbDeviceFiles::UsbDeviceFiles(const std::string &root, const UsbIdentity &ident
     Link("/sys/bus/usb/devices/1-" + port + ":1.0", relative + "/1-" + port + ":1.0");
 }
 
+std::string UsbDeviceFiles::NodeOf(int number)
+{
+    const std::string digits = std::to_string(number);
+    return "/dev/bus/usb/001/" + std::string(3 - digits.size(), '0') + digits;
+}
+
 void UsbDeviceFiles::AddUsbNode(const UsbIdentity &identity)
 {
-    const std::string number = std::to_string(identity.number);
+    const std::string node = NodeOf(identity.number), number = std::to_string(identity.number);
     const int minor = identity.number - 1;
-    const std::string name = "bus/usb/001/" + std::string(3 - number.size(), '0') + number;
-    m_node = "/dev/" + name;
     std::ofstream(m_root + m_device + "/uevent", std::ios::app)
-        << "MAJOR=" << kUsbMajor << "\nMINOR=" << minor << "\nDEVNAME=" << name
-        << "\nBUSNUM=001\nDEVNUM=" << m_node.substr(m_node.size() - 3) << "\n";
+        << "MAJOR=" << kUsbMajor << "\nMINOR=" << minor << "\nDEVNAME=" << node.substr(5)
+        << "\nBUSNUM=001\nDEVNUM=" << node.substr(node.size() - 3) << "\n";
     Write(m_device + "/dev", std::to_string(kUsbMajor) + ":" + std::to_string(minor) + "\n");
     Write(m_device + "/devnum", number + "\n");
     Write(m_device + "/bConfigurationValue", "1\n");
     Write(m_device + "/bNumConfigurations", "1\n");
     Write(m_device + "/descriptors", identity.descriptors);
-    Write(m_node, "");
-    RemoveLater(m_node);
-    SetNumbers(m_node, kUsbMajor, minor);
+    Write(node, "");
+    RemoveLater(node);
+    SetNumbers(node, kUsbMajor, minor);
 }
 
 UsbDeviceFiles::~UsbDeviceFiles()

@@ -30,8 +30,8 @@ public:
     UsbDeviceFiles(const UsbDeviceFiles &) = delete;
     UsbDeviceFiles &operator=(const UsbDeviceFiles &) = delete;
 
+    static std::string NodeOf(int number);                       // "/dev/bus/usb/001/002"
     const std::string &Device() const { return m_device; }       // "/sys/devices/.../usb1/1-1"
-    const std::string &Node() const { return m_node; }           // "/dev/bus/usb/001/002", or empty
     const std::string &Interface() const { return m_interface; } // "/sys/devices/.../1-1/1-1:1.0"
     const std::string &Vid() const { return m_vid; }             // in lower case, as the next
     const std::string &Pid() const { return m_pid; }
@@ -58,6 +58,6 @@ private:
     void AddUsbNode(const UsbIdentity &identity);
 
     std::string m_root;
-    std::string m_device, m_interface, m_node, m_vid, m_pid, m_pathName, m_busInfo;
+    std::string m_device, m_interface, m_vid, m_pid, m_pathName, m_busInfo;
     std::vector<std::string> m_made; // outside m_device
 };

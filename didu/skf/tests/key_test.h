@@ -1,5 +1,6 @@
 #pragma once
 
+#include "didu/skf/connections.h"
 #include "didu/skf/skf.h"
 #include "didu/testkit/simulated_keys.h"
 
@@ -63,8 +64,8 @@ protected:
         const DEVHANDLE device = Connect();
         for (const auto &[name, pin] : {std::pair("First", kFirstPin), {"Second", kSecondPin}}) {
             HAPPLICATION application = nullptr;
-            ASSERT_EQ(SKF_CreateApplication(device, name, "admin123", 3, pin, 3, 0x10, &application),
-                      0u);
+            ASSERT_EQ(
+                SKF_CreateApplication(device, name, "admin123", 3, pin, 3, 0x10, &application), 0u);
             ASSERT_EQ(LogIn(application, pin), 0u);
             MakeContainer(application, "signer");
             ASSERT_EQ(SKF_CloseApplication(application), 0u);
@@ -72,6 +73,16 @@ protected:
         ASSERT_EQ(SKF_DisConnectDev(device), 0u);
         ASSERT_TRUE(IsLeftAlone());
         key.ResetCounts();
+    }
+
+    // What a test leaves open must not outlive the simulated machine.
+    void TearDown() override
+    {
+        const std::string node = key.Node();
+        for (int type = HANDLE_DEVICE; type <= HANDLE_MAC; ++type)
+            while (msc_handle *left = handle_find_transport_by_path(type, node.c_str()))
+                DropConnection(left);
+        EXPECT_TRUE(IsLeftAlone());
     }
 
     // The simulation learns of a closed descriptor a moment later.

@@ -8,9 +8,16 @@ constexpr int kCdDriveMajor = 11;
 
 } // namespace
 
+std::string KeyFiles::NodeOf(const UsbIdentity &identity, KeyNodeKind kind, int number)
+{
+    if (kind == KeyNodeKind::Usb)
+        return UsbDeviceFiles::NodeOf(identity.number);
+    return (kind == KeyNodeKind::CdDrive ? "/dev/sr" : "/dev/sg") + std::to_string(number);
+}
+
 KeyFiles::KeyFiles(const std::string &root, const UsbIdentity &identity, KeyNodeKind kind,
                    int number)
-    : m_files(root, identity), m_node(m_files.Node()), m_devices({m_files.Device()})
+    : m_node(NodeOf(identity, kind, number)), m_files(root, identity), m_devices({m_files.Device()})
 {
     if (kind != KeyNodeKind::Usb)
         AddScsiDevice(kind, number);
@@ -28,7 +35,7 @@ void KeyFiles::AddScsiDevice(KeyNodeKind kind, int number)
     m_files.Link("/sys/bus/scsi/devices/" + address, "../../.." + unit.substr(4));
 
     const std::string subsystem = isDrive ? "block" : "scsi_generic";
-    const std::string name = (isDrive ? "sr" : "sg") + host;
+    const std::string name = m_node.substr(5);
     const std::string device = unit + "/" + subsystem + "/" + name;
     if (isDrive)
         m_files.AddNode(device, subsystem, name, kCdDriveMajor, number,
@@ -36,6 +43,5 @@ void KeyFiles::AddScsiDevice(KeyNodeKind kind, int number)
     else
         m_files.AddNode(device, subsystem, name, kScsiGenericMajor, number);
     m_files.Link(device + "/device", "../../../" + address);
-    m_node = "/dev/" + name;
     m_devices.push_back(device);
 }

@@ -19,6 +19,8 @@ public:
     // number tells the keys that are plugged in apart; it names the node.
     KeyFiles(const std::string &root, const UsbIdentity &identity, KeyNodeKind kind, int number);
 
+    // The node that such a key will have.
+    static std::string NodeOf(const UsbIdentity &identity, KeyNodeKind kind, int number);
     const std::string &Node() const { return m_node; }
     // Their folders in /sys, outermost first.
     const std::vector<std::string> &Devices() const { return m_devices; }
@@ -26,7 +28,7 @@ public:
 private:
     void AddScsiDevice(KeyNodeKind kind, int number);
 
+    const std::string m_node;
     UsbDeviceFiles m_files;
-    std::string m_node;
     std::vector<std::string> m_devices;
 };
