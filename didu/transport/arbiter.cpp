@@ -145,8 +145,9 @@ uint32_t KeyArbiter::Prepare(msc_handle *handle, Transport &key, const KeyComman
     if (!m_longLock.Renew(timeoutMs < 0 ? kUsualLease : milliseconds(timeoutMs)))
         return SAR_INVALIDHANDLEERR;
 
+    // Each connection begins with the key's nonce: later ones are measured by it.
     const bool isOurs = facts.lastUser == m_process;
-    const bool mayHaveRestarted = facts.mustReconnect != 0 ||
+    const bool mayHaveRestarted = key.IsFirstUse() || facts.mustReconnect != 0 ||
                                   facts.bootGeneration != m_bootGeneration ||
                                   (!isOurs && m_longLock.HasFiles());
     uint32_t result = SAR_OK;

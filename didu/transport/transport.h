@@ -32,6 +32,7 @@ public:
     std::shared_ptr<KeyArbiter> Arbiter() const;
     void SetDeviceKey(const char *namingKey);
     void WarnOnceOfOthers();
+    bool IsFirstUse() { return !m_isUsed.exchange(true); } // true once
     void SetBootNonce(const uint8_t *nonce);
     int CheckBootNonce(const uint8_t *nonce) const;
 
@@ -54,6 +55,7 @@ private:
     const std::unique_ptr<ScsiDevice> m_device;
     std::atomic<bool> m_dead{false};
     std::atomic<bool> m_warned{false};
+    std::atomic<bool> m_isUsed{false};
     std::atomic<uint32_t> m_lastNumber{0};
 
     std::mutex m_exchange; // a command and its answer belong together
