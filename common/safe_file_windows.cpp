@@ -1,11 +1,11 @@
 #include "common/safe_file.h"
+#include "common/windows_text.h"
 
 #include <atomic>
 #include <cstdint>
 #include <fcntl.h>
 #include <io.h>
 #include <sys/stat.h>
-#include <windows.h>
 
 // The class alone, which is what the key kit needs there. Paths are UTF-8.
 
@@ -18,14 +18,6 @@ size_t NameStart(const std::string &path)
 {
     const size_t separator = path.find_last_of("/\\:");
     return separator == std::string::npos ? 0 : separator + 1;
-}
-
-std::wstring Wide(const std::string &path)
-{
-    const int length = MultiByteToWideChar(CP_UTF8, 0, path.c_str(), -1, nullptr, 0);
-    std::wstring wide(static_cast<size_t>(length), L'\0');
-    MultiByteToWideChar(CP_UTF8, 0, path.c_str(), -1, wide.data(), length);
-    return wide;
 }
 
 std::string HiddenNameBeside(const std::string &path)
