@@ -252,6 +252,8 @@ void KeyArbiter::Note(msc_handle *handle, Transport &key, const KeyCommand &comm
     if (key.IsDead())
         return m_session.Forget(); // who pulls the key out logs out
     m_session.Note(command, result, key.LastNumber(), application);
+    if (command.code == skf_commands::kDisconnect)
+        m_longLock.DropExplicit(handle); // nobody could give it back any more
     const FileUse file = FileUseOf(command.code);
     if (file.use == FileUse::Opens && result == SAR_OK)
         m_longLock.Take(handle, file.kind, key.LastNumber());

@@ -13,6 +13,7 @@ namespace
 {
 
 constexpr uint32_t kTimeoutMs = 5000;
+constexpr int kAttempts = 2;
 constexpr size_t kLongestCommand = 512; // of those that are sent here
 
 uint32_t ReadNumber(const uint8_t *at)
@@ -71,10 +72,18 @@ KeyAnswer Ask(Transport &key, uint16_t code, const uint8_t *payload, size_t leng
     uint8_t command[kLongestCommand], response[64];
     const WipeAtEnd wipe(command, sizeof command);
     KeyAnswer answer{MSC_FAILED, 0, {}, 0};
-    size_t commandLength = sizeof command, received = sizeof response;
+    size_t commandLength = sizeof command, received = 0;
     if (apdu_build_command(code, payload, length, sizeof answer.data, command, &commandLength) != 0)
         return answer;
-    answer.transport = key.Exchange(command, commandLength, response, &received, kTimeoutMs);
+    // A PIN must not be tried twice when nobody knows what became of it.
+    const bool isPin = code == skf_commands::kVerifyPin || code == hafs_commands::kVerifyPin;
+    for (int attempt = 0; attempt < kAttempts; ++attempt) {
+        received = sizeof response;
+        answer.transport = key.Exchange(command, commandLength, response, &received, kTimeoutMs);
+        if (answer.transport == MSC_OK || answer.transport == MSC_GONE ||
+            (answer.transport == MSC_NO_ANSWER && isPin))
+            break;
+    }
     if (answer.transport != MSC_OK)
         return answer;
     if (received < 2) {
@@ -203,6 +212,8 @@ uint32_t KeySession::RestoreLogins(Transport &key, Application &application)
         const std::vector<uint8_t> &payload = login->payload.Bytes();
         const KeyAnswer answer = Ask(key, skf_commands::kVerifyPin, payload.data(), payload.size());
         login->inKey = answer.IsDone();
+        if (answer.transport == MSC_FAILED)
+            return SAR_FAIL;
         // Refused or unanswered, it may have cost a try. There is no second one.
         login = login->inKey ? login + 1 : application.logins.erase(login);
         if (answer.transport != MSC_OK)
@@ -250,8 +261,8 @@ uint32_t KeySession::RestoreHiddenArea(Transport &key)
         return SAR_OK;
     const KeyAnswer answer = Ask(key, hafs_commands::kVerifyPin, payload.data(), payload.size());
     m_hiddenAreaInKey = answer.IsDone();
-    if (!m_hiddenAreaInKey)
-        m_hiddenAreaPin = Secret();
+    if (!m_hiddenAreaInKey && answer.transport != MSC_FAILED)
+        m_hiddenAreaPin = Secret(); // it may have cost a try: there is no second one
     return answer.transport == MSC_OK ? uint32_t{SAR_OK} : ResultOf(answer);
 }
 

@@ -116,6 +116,13 @@ void LongLock::Drop(msc_handle *transport, Kind kind, uint32_t number)
     });
 }
 
+void LongLock::DropExplicit(msc_handle *transport)
+{
+    RemoveIf([transport](const Reference &one) {
+        return one.transport == transport && one.kind == Kind::Explicit;
+    });
+}
+
 void LongLock::DropAll(msc_handle *transport)
 {
     RemoveIf([transport](const Reference &one) { return one.transport == transport; });

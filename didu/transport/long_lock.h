@@ -42,6 +42,7 @@ public:
     bool IsStale(msc_handle *transport, Kind kind, std::optional<uint32_t> number) const;
 
     void Drop(msc_handle *transport, Kind kind, uint32_t number);
+    void DropExplicit(msc_handle *transport); // however often it was taken
     void DropAll(msc_handle *transport);
     void ForgetAfterFork(); // what the parent process has is not ours
 

@@ -2,8 +2,10 @@
 #include "didu/transport/keylink.h"
 #include "didu/transport/shared_file.h"
 
+#include <algorithm>
 #include <cctype>
 #include <cerrno>
+#include <ctime>
 #include <new>
 #include <pthread.h>
 #include <sys/mman.h>
@@ -64,17 +66,28 @@ bool PrepareBlock(int file)
     return made;
 }
 
-timespec TimeOf(Clock::time_point time)
+// Waits on the clock of the day, which older systems have alone for this: in short steps, for it
+// may be set.
+int LockUntil(pthread_mutex_t &mutex, Clock::time_point deadline)
 {
-    const auto since =
-        std::chrono::duration_cast<std::chrono::nanoseconds>(time.time_since_epoch());
-    return {static_cast<time_t>(since.count() / 1000000000),
-            static_cast<long>(since.count() % 1000000000)};
+    using std::chrono::nanoseconds;
+    constexpr long kSecond = 1000000000;
+    while (true) {
+        const auto rest = std::chrono::duration_cast<nanoseconds>(deadline - Clock::now()).count();
+        timespec until{};
+        clock_gettime(CLOCK_REALTIME, &until);
+        until.tv_nsec += std::clamp<long>(rest, 0, kSecond);
+        until.tv_sec += until.tv_nsec / kSecond;
+        until.tv_nsec %= kSecond;
+        const int result = pthread_mutex_timedlock(&mutex, &until);
+        if (result != ETIMEDOUT || rest <= kSecond)
+            return result;
+    }
 }
 
-KeyBlock::Locking LockMutex(pthread_mutex_t &mutex, const timespec &deadline)
+KeyBlock::Locking LockMutex(pthread_mutex_t &mutex, Clock::time_point deadline)
 {
-    switch (pthread_mutex_clocklock(&mutex, CLOCK_MONOTONIC, &deadline)) {
+    switch (LockUntil(mutex, deadline)) {
     case 0:
         return KeyBlock::Locking::Done;
     case EOWNERDEAD:
@@ -159,14 +172,13 @@ std::shared_ptr<KeyBlock::Mapping> KeyBlock::Renewed(const std::shared_ptr<Mappi
 
 KeyBlock::Locking KeyBlock::Lock(Clock::time_point deadline)
 {
-    const timespec end = TimeOf(deadline);
     std::shared_ptr<Mapping> mapping = Current();
     while (mapping) {
         Layout &layout = *mapping->layout;
-        const Locking queued = LockMutex(layout.headOfQueue, end);
+        const Locking queued = LockMutex(layout.headOfQueue, deadline);
         if (!IsTaken(queued))
             return queued;
-        const Locking locked = LockMutex(layout.key, end);
+        const Locking locked = LockMutex(layout.key, deadline);
         pthread_mutex_unlock(&layout.headOfQueue);
         if (!IsTaken(locked))
             return locked;
