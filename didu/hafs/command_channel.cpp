@@ -2,6 +2,7 @@
 
 #include "didu/shared/hafs_codes.h"
 #include "didu/shared/hafs_commands.h"
+#include "didu/shared/little_endian.h"
 #include "didu/shared/secret_memory.h"
 
 #include <algorithm>
@@ -33,14 +34,6 @@ struct Request
     uint32_t timeoutMs;
 };
 
-uint32_t NumberAt(const Request &request, size_t at)
-{
-    uint32_t number = 0;
-    for (size_t i = 4; i-- > 0 && at + i < request.payloadLength;)
-        number = number << 8 | request.payload[at + i];
-    return number;
-}
-
 // Whether the key may get the command a second time after its first answer was lost: it must
 // neither move a position, count a PIN, nor find its own work in the way.
 bool MayRunTwice(const Request &request)
@@ -60,7 +53,7 @@ bool MayRunTwice(const Request &request)
     case kSerialNumber:
         return true;
     case kOpenFile:
-        return (NumberAt(request, 0) & kOpenCreate) == 0;
+        return request.payloadLength >= 4 && (read_le32(request.payload) & kOpenCreate) == 0;
     case kSetPosition:
         return request.payloadLength > 4 && request.payload[4] == kFromStart;
     default:
@@ -121,6 +114,7 @@ struct Reply
 
 unsigned long TransactOnce(const Request &request, Reply &reply)
 {
+    reply.copied = 0;
     size_t commandLength = kLongestCommand;
     if (apdu_build_command(request.code, request.payload, request.payloadLength, reply.asked,
                            t_hafs_apdu_cmd.Data(), &commandLength) != 0)
@@ -194,6 +188,16 @@ unsigned long hafs_transact(msc_handle *transport, uint16_t code, const uint8_t 
     if (answerLost)
         *answerLost = reply.isLost;
     return result;
+}
+
+void hafs_flow_enter(const char *function, int device)
+{
+    debug_log_msg("HAFS", "%s: hDevice=%d", function, device);
+}
+
+void hafs_flow_enter(const char *function, const void *handle)
+{
+    debug_log_msg("HAFS", "%s: handle=%p", function, handle);
 }
 
 unsigned long hafs_flow_ret(const char *function, unsigned long result)

@@ -20,5 +20,7 @@ unsigned long sw_to_hafs_error(uint16_t statusWord);
 // The longest answer that a key can give, status word included.
 constexpr size_t kLongestAnswer = 65537;
 
-// Logs how an exported function ended, and passes its result on.
+// Log that an exported function was called, and how it ended; the result is passed on.
+void hafs_flow_enter(const char *function, int device);
+void hafs_flow_enter(const char *function, const void *handle);
 unsigned long hafs_flow_ret(const char *function, unsigned long result);

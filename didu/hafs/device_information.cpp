@@ -39,7 +39,7 @@ unsigned long ReadNumber(int number, uint16_t code, unsigned long *value)
         return result;
     if (!answer.IsWhole())
         return HAFS_DEV_OP_ERROR;
-    *value = NumberAt(answer.bytes);
+    *value = read_le32(answer.bytes);
     return HAFS_SUCCESS;
 }
 
@@ -66,32 +66,38 @@ unsigned long ReadSerialNumber(int number, char *buffer, unsigned long capacity)
 
 unsigned long HAFS_GetFirmwareVer(int device, unsigned char *buffer, unsigned long *length)
 {
+    hafs_flow_enter("GetFirmwareVer", device);
     return hafs_flow_ret("GetFirmwareVer",
                          ReadBytes<8>(device, hafs_commands::kFirmwareVersion, buffer, length));
 }
 
 unsigned long HAFS_GetFlashID(int device, unsigned char *buffer, unsigned long *length)
 {
+    hafs_flow_enter("GetFlashID", device);
     return hafs_flow_ret("GetFlashID",
                          ReadBytes<16>(device, hafs_commands::kFlashId, buffer, length));
 }
 
 unsigned long HAFS_GetDevSN(int device, char *buffer, unsigned long length)
 {
+    hafs_flow_enter("GetDevSN", device);
     return hafs_flow_ret("GetDevSN", ReadSerialNumber(device, buffer, length));
 }
 
 unsigned long HAFS_GetTotalSize(int device, unsigned long *kibibytes)
 {
+    hafs_flow_enter("GetTotalSize", device);
     return hafs_flow_ret("GetTotalSize", ReadNumber(device, hafs_commands::kTotalSize, kibibytes));
 }
 
 unsigned long HAFS_GetFreeSize(int device, unsigned long *kibibytes)
 {
+    hafs_flow_enter("GetFreeSize", device);
     return hafs_flow_ret("GetFreeSize", ReadNumber(device, hafs_commands::kFreeSize, kibibytes));
 }
 
 unsigned long HAFS_GetBlockSize(int device, unsigned long *bytes)
 {
+    hafs_flow_enter("GetBlockSize", device);
     return hafs_flow_ret("GetBlockSize", ReadNumber(device, hafs_commands::kBlockSize, bytes));
 }

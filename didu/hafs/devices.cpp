@@ -173,7 +173,7 @@ unsigned long HAFS_ConnectDevWithCtx(msc_handle *transport, const char *name, in
 
 unsigned long HAFS_DisconnectDev(int device)
 {
-    debug_log_msg("HAFS", "DisconnectDev: hDevice=%d", device);
+    hafs_flow_enter("DisconnectDev", device);
     const std::lock_guard<std::mutex> oneAtATime(g_connectMutex);
     if (!get_device(device))
         return hafs_flow_ret("DisconnectDev", HAFS_INVALID_PARAMETER);

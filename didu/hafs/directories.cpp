@@ -69,8 +69,8 @@ bool decode_find_entry(const uint8_t *bytes, size_t length, HAFS_FIND_DATA &entr
     if (length < fixedPart + nameLength)
         return false;
     entry = {};
-    entry.ulFileAttributes = NumberAt(bytes);
-    entry.ulFileSize = NumberAt(bytes + 4);
+    entry.ulFileAttributes = read_le32(bytes);
+    entry.ulFileSize = read_le32(bytes + 4);
     const char *name = reinterpret_cast<const char *>(bytes + fixedPart);
     if (utf8_to_utf16(name, nameLength, entry.szFullFileName, HAFS_MAX_NAME) < 0)
         entry.szFullFileName[0] = 0;
@@ -99,7 +99,7 @@ unsigned long FindFirst(int number, const char16_t *pattern, HAFS_FIND *find, HA
         return result;
     if (answer.length < 4)
         return HAFS_DEV_OP_ERROR;
-    const uint32_t firmwareId = NumberAt(answer.bytes);
+    const uint32_t firmwareId = read_le32(answer.bytes);
     if (!decode_find_entry(answer.bytes + 4, answer.length - 4, *entry)) {
         CloseListing(*device, firmwareId);
         return HAFS_DEV_OP_ERROR;
@@ -131,26 +131,31 @@ unsigned long FindNext(HAFS_FIND handle, HAFS_FIND_DATA *entry)
 
 unsigned long HAFS_DeleteFile(int device, const HAFS_CHAR *path)
 {
+    hafs_flow_enter("DeleteFile", device);
     return hafs_flow_ret("DeleteFile", SendPath(device, kDeleteFile, path));
 }
 
 unsigned long HAFS_RenameFile(int device, const HAFS_CHAR *oldPath, const HAFS_CHAR *newPath)
 {
+    hafs_flow_enter("RenameFile", device);
     return hafs_flow_ret("RenameFile", Rename(device, oldPath, newPath));
 }
 
 unsigned long HAFS_CreateDir(int device, const HAFS_CHAR *path)
 {
+    hafs_flow_enter("CreateDir", device);
     return hafs_flow_ret("CreateDir", SendPath(device, kCreateDirectory, path));
 }
 
 unsigned long HAFS_CreateDirEx(int device, const HAFS_CHAR *path)
 {
+    hafs_flow_enter("CreateDirEx", device);
     return hafs_flow_ret("CreateDirEx", CreateLevels(device, path));
 }
 
 unsigned long HAFS_DeleteDir(int device, const HAFS_CHAR *path, unsigned long flag)
 {
+    hafs_flow_enter("DeleteDir", device);
     Payload flags;
     flags.Number(static_cast<uint32_t>(flag));
     return hafs_flow_ret("DeleteDir", SendPath(device, kDeleteDirectory, path, flags));
@@ -159,16 +164,19 @@ unsigned long HAFS_DeleteDir(int device, const HAFS_CHAR *path, unsigned long fl
 unsigned long HAFS_FindFirstFile(int device, const HAFS_CHAR *pattern, HAFS_FIND *find,
                                  HAFS_FIND_DATA *entry)
 {
+    hafs_flow_enter("FindFirstFile", device);
     return hafs_flow_ret("FindFirstFile", FindFirst(device, pattern, find, entry));
 }
 
 unsigned long HAFS_FindNextFile(HAFS_FIND find, HAFS_FIND_DATA *entry)
 {
+    hafs_flow_enter("FindNextFile", find);
     return hafs_flow_ret("FindNextFile", FindNext(find, entry));
 }
 
 unsigned long HAFS_FindClose(HAFS_FIND handle)
 {
+    hafs_flow_enter("FindClose", handle);
     const auto find = OpenFinds().Remove(handle);
     if (!find)
         return hafs_flow_ret("FindClose", HAFS_INVALID_PARAMETER);

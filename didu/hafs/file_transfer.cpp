@@ -80,7 +80,7 @@ unsigned long SendPiece(const Transfer &transfer, unsigned long at, uint32_t len
         Answer<4> answer;
         const unsigned long result =
             Send(*transfer.file.device, kWritePiece, payload, answer, &answerLost);
-        moved = result == HAFS_SUCCESS && answer.IsWhole() ? NumberAt(answer.bytes) : 0;
+        moved = result == HAFS_SUCCESS && answer.IsWhole() ? read_le32(answer.bytes) : 0;
         return result;
     }
 
@@ -93,7 +93,7 @@ unsigned long SendPiece(const Transfer &transfer, unsigned long at, uint32_t len
         debug_log_msg("HAFS", "ReadFile: rv=HAFS_DEV_OP_ERROR (rsp_len=%zu)", answer.length);
         return HAFS_DEV_OP_ERROR;
     }
-    moved = std::min({NumberAt(answer.bytes), static_cast<uint32_t>(answer.length - 4), length});
+    moved = std::min({read_le32(answer.bytes), static_cast<uint32_t>(answer.length - 4), length});
     memcpy(transfer.target + at, answer.bytes + 4, moved);
     return HAFS_SUCCESS;
 }
@@ -152,16 +152,19 @@ unsigned long MovePieces(const Transfer &transfer, unsigned long length, unsigne
     return HAFS_SUCCESS;
 }
 
-// The key is held from the first to the last piece.
+// The key is held from the first to the last piece. The arbiter learns which file it is about:
+// after a restart of the key the same number may stand for another.
 unsigned long Move(const Transfer &transfer, unsigned long length, unsigned long *done)
 {
     msc_handle *transport = transfer.file.device->transport;
     const uint16_t code = transfer.Reads() ? kReadPiece : kWritePiece;
-    const uint32_t refusal = arb_enter(transport, code, nullptr, 0, kTimeMs);
+    Payload which;
+    which.Number(transfer.file.firmwareHandle);
+    const uint32_t refusal = arb_enter(transport, code, which.Data(), which.Size(), kTimeMs);
     if (refusal != 0)
         return arb_to_hafs_err(refusal);
     const unsigned long result = MovePieces(transfer, length, *done);
-    arb_exit(transport, code, nullptr, 0, static_cast<uint32_t>(result));
+    arb_exit(transport, code, which.Data(), which.Size(), static_cast<uint32_t>(result));
     return result;
 }
 
@@ -170,6 +173,7 @@ unsigned long Move(const Transfer &transfer, unsigned long length, unsigned long
 unsigned long HAFS_ReadFile(HAFS_FILE handle, void *buffer, unsigned long length,
                             unsigned long *done)
 {
+    hafs_flow_enter("ReadFile", handle);
     const auto file = OpenFiles().Find(handle);
     if (!file || !buffer || !done)
         return hafs_flow_ret("ReadFile", HAFS_INVALID_PARAMETER);
@@ -189,6 +193,7 @@ unsigned long HAFS_ReadFileEx(HAFS_FILE file, void *buffer, unsigned long length
 unsigned long HAFS_WriteFile(HAFS_FILE handle, const void *data, unsigned long length,
                              unsigned long *done)
 {
+    hafs_flow_enter("WriteFile", handle);
     const auto file = OpenFiles().Find(handle);
     if (!file || !data || !done)
         return hafs_flow_ret("WriteFile", HAFS_INVALID_PARAMETER);

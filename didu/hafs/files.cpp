@@ -35,7 +35,7 @@ unsigned long Open(int number, const char16_t *path, unsigned long flags, HAFS_F
     if (!answer.IsWhole())
         return HAFS_DEV_OP_ERROR;
 
-    const uint32_t firmwareHandle = NumberAt(answer.bytes);
+    const uint32_t firmwareHandle = read_le32(answer.bytes);
     *handle = OpenFiles().Create(device, firmwareHandle);
     if (!*handle) {
         Close(*device, firmwareHandle);
@@ -43,7 +43,7 @@ unsigned long Open(int number, const char16_t *path, unsigned long flags, HAFS_F
     }
     if (debug_log_level() > 1)
         debug_log_msg("HAFS", "OpenFile: rv=0 hFile=%p fw_handle=%u fileSize=%u", *handle,
-                      firmwareHandle, NumberAt(answer.bytes + 4));
+                      firmwareHandle, read_le32(answer.bytes + 4));
     return HAFS_SUCCESS;
 }
 
@@ -68,7 +68,7 @@ unsigned long SetPosition(HAFS_FILE handle, unsigned long mode, long offset)
     if (result != HAFS_SUCCESS)
         return result;
     if (answer.IsWhole())
-        file->offset = NumberAt(answer.bytes);
+        file->offset = read_le32(answer.bytes);
     else if (mode == HAFS_FROM_START)
         file->offset = moved;
     else if (mode == HAFS_FROM_HERE)
@@ -91,7 +91,7 @@ unsigned long Length(HAFS_FILE handle, unsigned long *length)
         return result;
     if (!answer.IsWhole())
         return HAFS_DEV_OP_ERROR;
-    *length = NumberAt(answer.bytes);
+    *length = read_le32(answer.bytes);
     return HAFS_SUCCESS;
 }
 
@@ -105,6 +105,7 @@ unsigned long HAFS_OpenFile(int device, const HAFS_CHAR *path, unsigned long fla
 
 unsigned long HAFS_CloseFile(HAFS_FILE handle)
 {
+    hafs_flow_enter("CloseFile", handle);
     const auto file = OpenFiles().Remove(handle);
     if (!file)
         return hafs_flow_ret("CloseFile", HAFS_INVALID_PARAMETER);
@@ -113,6 +114,7 @@ unsigned long HAFS_CloseFile(HAFS_FILE handle)
 
 unsigned long HAFS_SetFilePos(HAFS_FILE file, unsigned long mode, long offset)
 {
+    hafs_flow_enter("SetFilePos", file);
     return hafs_flow_ret("SetFilePos", SetPosition(file, mode, offset));
 }
 
@@ -125,6 +127,7 @@ unsigned long HAFS_SetFilePosEx(HAFS_FILE file, unsigned long position)
 
 unsigned long HAFS_Truncate(HAFS_FILE handle, unsigned long length)
 {
+    hafs_flow_enter("Truncate", handle);
     const auto file = OpenFiles().Find(handle);
     if (!file || length > UINT32_MAX)
         return hafs_flow_ret("Truncate", HAFS_INVALID_PARAMETER);
@@ -135,5 +138,6 @@ unsigned long HAFS_Truncate(HAFS_FILE handle, unsigned long length)
 
 unsigned long HAFS_GetFileLength(HAFS_FILE file, unsigned long *length)
 {
+    hafs_flow_enter("GetFileLength", file);
     return hafs_flow_ret("GetFileLength", Length(file, length));
 }

@@ -5,6 +5,7 @@
 #include "didu/shared/utf_text.h"
 
 #include <algorithm>
+#include <cassert>
 #include <cstring>
 
 namespace
@@ -31,16 +32,16 @@ uint32_t TimeFor(uint16_t code)
 
 Payload &Payload::Number(uint32_t value)
 {
-    for (int i = 0; i < 4; ++i)
-        Byte(static_cast<uint8_t>(value >> 8 * i));
-    return *this;
+    uint8_t bytes[4];
+    write_le32(bytes, value);
+    return Bytes(bytes, sizeof bytes);
 }
 
 Payload &Payload::Bytes(const void *data, size_t size)
 {
-    if (size == 0 || size > kCapacity - m_size)
-        return *this;
-    memcpy(m_bytes + m_size, data, size);
+    assert(size <= kCapacity - m_size);
+    if (size > 0)
+        memcpy(m_bytes + m_size, data, size);
     m_size += size;
     return *this;
 }
@@ -55,11 +56,6 @@ bool build_path_payload(const char16_t *path, Payload &payload)
     payload.Byte(static_cast<uint8_t>(length)).Byte(static_cast<uint8_t>(length >> 8));
     payload.Bytes(utf8, static_cast<size_t>(length));
     return true;
-}
-
-uint32_t NumberAt(const uint8_t *bytes)
-{
-    return bytes[0] | uint32_t(bytes[1]) << 8 | uint32_t(bytes[2]) << 16 | uint32_t(bytes[3]) << 24;
 }
 
 unsigned long Send(const hafs_device &device, uint16_t code, const Payload &payload,

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "didu/hafs/connections.h"
+#include "didu/shared/little_endian.h"
 #include "didu/shared/secret_memory.h"
 
 #include <cstddef>
@@ -16,7 +17,6 @@ public:
 
     Payload &Byte(uint8_t value) { return Bytes(&value, 1); }
     Payload &Number(uint32_t value);
-    // What exceeds the capacity is a mistake of the caller and is dropped whole.
     Payload &Bytes(const void *data, size_t size);
 
     const uint8_t *Data() const { return m_bytes; }
@@ -39,8 +39,6 @@ struct Answer
 
     bool IsWhole() const { return length == Asked; }
 };
-
-uint32_t NumberAt(const uint8_t *bytes);
 
 // Sends a command of hafs_commands.h with the time that it may take.
 unsigned long Send(const hafs_device &device, uint16_t code, const Payload &payload,

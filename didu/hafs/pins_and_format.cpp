@@ -88,20 +88,20 @@ unsigned long FormatWithKey(int number, unsigned long flag, unsigned long algori
 
 unsigned long HAFS_VerifyPIN(int device, const HAFS_CHAR *pin, unsigned char *triesLeft)
 {
-    debug_log_msg("HAFS", "VerifyPIN: hDevice=%d", device);
+    hafs_flow_enter("VerifyPIN", device);
     return hafs_flow_ret("VerifyPIN", Verify(device, pin, triesLeft));
 }
 
 unsigned long HAFS_ChangePIN(int device, const HAFS_CHAR *oldPin, const HAFS_CHAR *newPin,
                              unsigned char *triesLeft)
 {
-    debug_log_msg("HAFS", "ChangePIN: hDevice=%d", device);
+    hafs_flow_enter("ChangePIN", device);
     return hafs_flow_ret("ChangePIN", Change(device, oldPin, newPin, triesLeft));
 }
 
 unsigned long HAFS_Logout(int number)
 {
-    debug_log_msg("HAFS", "Logout: hDevice=%d", number);
+    hafs_flow_enter("Logout", number);
     const DevicePointer device = get_device(number);
     return hafs_flow_ret("Logout", device ? Send(*device, hafs_commands::kLogOut, Payload())
                                           : HAFS_INVALID_PARAMETER);

@@ -59,6 +59,7 @@ unsigned long HAFS_Transmit(int device, const unsigned char *command, unsigned l
                             unsigned char *answer, unsigned long *answerLength,
                             unsigned long *statusWord)
 {
+    hafs_flow_enter("Transmit", device);
     const unsigned long result =
         Transmit(device, command, commandLength, answer, answerLength, statusWord);
     if (result == HAFS_SUCCESS)

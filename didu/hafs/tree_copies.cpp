@@ -9,6 +9,11 @@
 namespace
 {
 
+#ifdef _WIN32
+constexpr char kHostSeparator = '\\';
+#else
+constexpr char kHostSeparator = '/';
+#endif
 constexpr size_t kLongestHostName = 255;  // bytes
 constexpr size_t kLongestHostPath = 1023; // bytes
 constexpr size_t kLongestPath = HAFS_MAX_NAME - 1;
@@ -25,7 +30,7 @@ using Entries = std::vector<Entry>;
 
 HostPath Below(const HostPath &directory, const Entry &entry)
 {
-    return directory + '/' + entry.hostName;
+    return directory + kHostSeparator + entry.hostName;
 }
 
 HiddenPath Below(const HiddenPath &directory, const std::u16string &name)
@@ -42,7 +47,8 @@ HiddenPath Below(const HiddenPath &directory, const Entry &entry)
 
 bool IsTooLong(const HostPath &path)
 {
-    return path.size() > kLongestHostPath || path.size() - path.rfind('/') - 1 > kLongestHostName;
+    const size_t nameStart = path.rfind(kHostSeparator) + 1;
+    return path.size() > kLongestHostPath || path.size() - nameStart > kLongestHostName;
 }
 
 bool IsTooLong(const HiddenPath &path)

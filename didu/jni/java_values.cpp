@@ -52,7 +52,7 @@ uint32_t GetFirst(JNIEnv *env, jintArray array)
     jint element = 0;
     if (array)
         env->GetIntArrayRegion(array, 0, 1, &element);
-    return static_cast<uint32_t>(std::max(element, 0));
+    return static_cast<uint32_t>(std::max<jint>(element, 0));
 }
 
 void CopyOut(JNIEnv *env, jbyteArray array, const void *data, size_t length)

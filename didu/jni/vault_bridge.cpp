@@ -5,7 +5,12 @@
 #include "didu/jni/log_natives.h"
 
 #include <cstring>
+
+#ifdef _WIN32
+#include <windows.h>
+#else
 #include <dlfcn.h>
+#endif
 
 #define NATIVE(type, name) JNIEXPORT type JNICALL Java_com_didu_NativeHafs_##name
 
@@ -76,8 +81,14 @@ jbyteArray ReadFile(JNIEnv *env, jlong file, jint size)
 template <typename Function>
 Function Optional(const char *name)
 {
+#ifdef _WIN32
+    const HMODULE library = GetModuleHandleA("VaultFs.dll");
+    void *function = library ? reinterpret_cast<void *>(GetProcAddress(library, name)) : nullptr;
+#else
     void *program = dlopen(nullptr, RTLD_LAZY);
-    return program ? reinterpret_cast<Function>(dlsym(program, name)) : nullptr;
+    void *function = program ? dlsym(program, name) : nullptr;
+#endif
+    return reinterpret_cast<Function>(function);
 }
 
 } // namespace

@@ -2,8 +2,14 @@
 
 #include <cstring>
 
+#ifdef _WIN32
+constexpr char kForbidden[] = "/\\:*?\"<>|"; // a colon leads to another drive, or behind a file
+#else
+constexpr char kForbidden[] = "/\\";
+#endif
+
 bool IsPlainName(const char *name)
 {
     return *name != 0 && strcmp(name, ".") != 0 && strcmp(name, "..") != 0 &&
-           strpbrk(name, "/\\") == nullptr;
+           strpbrk(name, kForbidden) == nullptr;
 }

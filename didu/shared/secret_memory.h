@@ -19,7 +19,8 @@ public:
     // Room for that many bytes, kept when it is there already; false without memory.
     bool Ensure(size_t size);
 
-    // Nothing was ever written beyond that many bytes, so that a huge buffer needn't be wiped whole.
+    // Nothing was ever written beyond that many bytes, so that a huge buffer needn't be wiped
+    // whole.
     void LimitTo(size_t size) { m_size = size < m_size ? size : m_size; }
 
     uint8_t *Data() const { return m_bytes.get(); }

@@ -2,6 +2,7 @@
 
 #include "didu/testkit/machine/key_files.h"
 #include "didu/testkit/newer/newer_key.h"
+#include "didu/testkit/older/card/simulated_card_system.h"
 #include "didu/testkit/older/shared_secrets.h"
 #include "didu/testkit/older/usb_functions.h"
 #include "testkit/machine/own_folders.h"
@@ -68,6 +69,13 @@ void SimulatedKey::Private::MakeOlder(size_t index, const std::function<void()> 
     settings.flash = older.flash;
     settings.sectors = older.sectors;
     settings.sectorsInPage = older.sectorsInPage;
+    if (older.hasCardSystem)
+        settings.cardSystem = [=](const CardSystem::Chip &chip) {
+            return std::make_unique<SimulatedCardSystem>(
+                SimulatedCardSystem::Settings{older.chip, static_cast<uint8_t>(older.cardVersion),
+                                              older.formatted},
+                chip);
+        };
     const auto key = std::make_shared<OlderKey>(settings, faults, power, pullOut);
     hardware = key;
 

@@ -21,9 +21,10 @@
 // tries. It takes new PINs of 6 to 16 bytes, in the hidden area 6 to 32. What is stored on a key
 // outlives unplugging, but not the object.
 
-// An older key comes with an empty flash memory behind the same PIN. Libraries share secrets with
-// it: with the first such key, DIDU_LEGACYKEY_SETTINGS names their file to this program and those
-// that it starts.
+// An older key comes with an empty flash memory behind the same PIN, and with a card system without
+// applications. The user PIN of its first application is the hidden area's, too. Libraries share
+// secrets with it: with the first such key, DIDU_LEGACYKEY_SETTINGS names their file to this
+// program and those that it starts.
 
 struct NewerKeyOptions
 {
@@ -48,6 +49,11 @@ struct OlderKeyOptions
     std::string flash;        // the file of its flash memory; empty: one without name
     unsigned sectors = 1 << 20;
     unsigned sectorsInPage = 8;
+
+    bool hasCardSystem = true;    // else it only guards its hidden area
+    std::string chip = "SIMCHIP"; // its name, by which programs know its limits: "HS08K", ...
+    int cardVersion = 35;         // up to 34 new PINs and keys come in the clear
+    bool formatted = true;        // the card system, not the hidden area
 };
 
 struct SimulatedKeyOptions

@@ -2,6 +2,7 @@
 #include "didu/transport/pal.h"
 
 #include <atomic>
+#include <chrono>
 #include <cstdarg>
 #include <cstdlib>
 #include <cstring>
@@ -34,12 +35,14 @@ void MakePlain(char *text)
 
 void WriteLine(const char *tag, const char *text)
 {
-    timespec now{};
-    timespec_get(&now, TIME_UTC);
+    using namespace std::chrono;
+    const auto now = system_clock::now();
+    const time_t seconds = system_clock::to_time_t(now);
+    const auto milliseconds = static_cast<int>(now.time_since_epoch() / 1ms % 1000);
     char time[32] = "";
-    strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", localtime(&now.tv_sec));
+    strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", localtime(&seconds));
     FILE *file = g_file ? g_file : stderr;
-    fprintf(file, "%s.%03ld %ld %s: %s\n", time, now.tv_nsec / 1000000, ProcessId(), tag, text);
+    fprintf(file, "%s.%03d %ld %s: %s\n", time, milliseconds, ProcessId(), tag, text);
     fflush(file);
 }
 

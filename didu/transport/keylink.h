@@ -153,7 +153,9 @@ FILE *pal_fopen(const char *path, const char *mode);
 
 int debug_log_level(void);
 void debug_log_msg(const char *tag, const char *format, ...)
-#ifdef __GNUC__
+#if defined __MINGW32__
+    __attribute__((format(gnu_printf, 2, 3)))
+#elif defined __GNUC__
     __attribute__((format(printf, 2, 3)))
 #endif
     ;

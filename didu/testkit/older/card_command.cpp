@@ -4,7 +4,7 @@ CardCommand CardCommand::From(const uint8_t *command, size_t length)
 {
     if (length < 4)
         throw Refusal{0x6700};
-    CardCommand parsed{command[0], command[1], command[2], command[3], 0, {}};
+    CardCommand parsed{command[0], command[1], command[2], command[3], 0, {}, length};
     if (length == 4)
         return parsed;
     const bool isLong = length > 5 && command[4] == 0;

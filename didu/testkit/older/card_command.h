@@ -9,6 +9,7 @@ struct CardCommand
     uint8_t classByte = 0, instruction = 0, p1 = 0, p2 = 0;
     size_t length = 0; // as announced: of the data, or of the answer
     Bytes data;
+    size_t total = 0; // bytes of the whole command
 
     // Refuses what is cut short.
     static CardCommand From(const uint8_t *command, size_t length);

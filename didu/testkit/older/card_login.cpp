@@ -54,7 +54,7 @@ Bytes DecipherPin(const Bytes &key, const Bytes &vector, const Bytes &cipher)
 
 void CardLogin::PowerUp()
 {
-    m_state = 0;
+    m_granted.clear();
     m_challenge.clear();
 }
 
@@ -72,14 +72,24 @@ CardLogin::Pin &CardLogin::At(uint8_t id)
     return found->second;
 }
 
-void CardLogin::LogOut(uint8_t bits)
+Bytes CardLogin::TakeChallenge()
 {
-    m_state &= static_cast<uint8_t>(~bits);
+    Bytes challenge;
+    challenge.swap(m_challenge);
+    return challenge;
+}
+
+uint8_t CardLogin::State() const
+{
+    uint8_t state = 0;
+    for (const auto &[id, bits] : m_granted)
+        state |= bits;
+    return state;
 }
 
 void CardLogin::Check(uint8_t right) const
 {
-    if ((m_state & right) != right)
+    if ((State() & right) != right)
         throw Refusal{0x6982};
 }
 
@@ -99,18 +109,17 @@ void CardLogin::VerifyText(uint8_t id, const std::string &text)
 {
     Pin &pin = At(id);
     Count(pin, text == pin.text);
-    m_state |= pin.grants;
+    Grant(id, pin.grants);
 }
 
 // Eight digests of the secret and the challenge give the key, a ninth the initial vector.
 CardLogin::Keys CardLogin::Derive(const Bytes &secret)
 {
     Bytes digest = secret;
-    if (m_challenge.size() == kChallengeLength)
-        Append(digest, m_challenge);
-    else // none, or one that was used: no proof can be right
-        Append(digest, m_random.Take(kChallengeLength));
-    m_challenge.clear();
+    Bytes challenge = TakeChallenge();
+    if (challenge.size() != kChallengeLength) // none, or used before: no proof can be right
+        challenge = m_random.Take(kChallengeLength);
+    Append(digest, challenge);
     for (int i = 0; i < 8; ++i)
         digest = ciphers::Digest("SHA1", digest);
     return {Part(digest, 0, kBlock), ciphers::Digest("SHA1", digest)};
@@ -122,7 +131,7 @@ void CardLogin::VerifyProof(uint8_t id, const Bytes &proof)
     const Keys keys = Derive({pin.text.begin(), pin.text.end()});
     Count(pin, proof == ciphers::Encrypt("AES-128-CBC", keys.key, Part(keys.digest, 0, kBlock),
                                          ExampleSecrets().pinProofBlock));
-    m_state |= pin.grants;
+    Grant(id, pin.grants);
 }
 
 void CardLogin::Change(uint8_t id, const Bytes &proof, const Bytes &cipher)

@@ -22,10 +22,14 @@ public:
         bool changed = false;
     };
 
+    static constexpr uint8_t kHiddenArea = 1; // the number of its PIN
+    static constexpr uint8_t kDevice = 0;     // no PIN: whoever knows the device key
+
     explicit CardLogin(RandomSource &random) : m_random(random) {}
 
     void PowerUp();
     Bytes Challenge(size_t length);
+    Bytes TakeChallenge(); // the last one, once
 
     void Set(uint8_t id, const Pin &pin) { m_pins[id] = pin; }
     Pin &At(uint8_t id); // refuses when there is none
@@ -39,9 +43,10 @@ public:
     // Deciphers what was enciphered under a transport key and the last challenge.
     Bytes OpenSecured(const Bytes &transportKey, const Bytes &cipher);
 
-    uint8_t State() const { return m_state; }
-    void Grant(uint8_t bits) { m_state |= bits; }
-    void LogOut(uint8_t bits);
+    uint8_t State() const;
+    bool IsLoggedIn(uint8_t id) const { return m_granted.count(id) > 0; }
+    void Grant(uint8_t id, uint8_t bits) { m_granted[id] = bits; }
+    void LogOut(uint8_t id) { m_granted.erase(id); }
     void Check(uint8_t right) const; // refuses with 6982
 
 private:
@@ -55,5 +60,5 @@ private:
     RandomSource &m_random;
     std::map<uint8_t, Pin> m_pins;
     Bytes m_challenge;
-    uint8_t m_state = 0;
+    std::map<uint8_t, uint8_t> m_granted; // bits of the state, by PIN
 };

@@ -7,8 +7,7 @@
 namespace
 {
 
-constexpr uint8_t kHiddenAreaPin = 1;   // the user PIN of the first application
-constexpr uint8_t kHiddenAreaRight = 1; // its bit in the state
+constexpr uint8_t kHiddenAreaRight = 1; // a bit of the state
 constexpr char kFirstPin[] = "12345678";
 constexpr uint8_t kTries = 10;
 
@@ -48,7 +47,7 @@ OlderKey::OlderKey(const Settings &settings, FaultPlan &faults, PowerSupply &pow
     pin.text = kFirstPin;
     pin.most = pin.left = kTries;
     pin.grants = kHiddenAreaRight;
-    m_login.Set(kHiddenAreaPin, pin);
+    m_login.Set(CardLogin::kHiddenArea, pin);
     if (settings.cardSystem)
         m_cardSystem = settings.cardSystem({m_login, m_random, power});
 }
@@ -230,7 +229,7 @@ std::optional<Bytes> OlderKey::AnswerOwn(const CardCommand &command)
         return Bytes{0, m_login.State()};
     case 0x80E20600:
         data.Short(); // the application: there is one
-        m_login.LogOut(kHiddenAreaRight);
+        m_login.LogOut(CardLogin::kHiddenArea);
         return Bytes();
     case 0x80E20700:
         return m_settings.serial;

@@ -40,11 +40,15 @@ Options of the key that was named last; repeat --key for several:
   --type NUMBER          older key: 1 (default), 2 or 3, as its chip frames answers
   --short-frames         older key: frames of 250 bytes instead of 4096
   --custom-serial TEXT   older key: the serial number that its vendor wrote on it
+  --chip NAME            older key: its chip, by which programs know its limits: HS08K, BHZ-S03,
+                         Core3310, CIU98320 or any other
+  --card-version NUMBER  older key: 35 (default), or 34 for one that takes new PINs in the clear
   --connection HOW       older key: sg (default) or sr for the kernel's SCSI nodes;
                          bulk, hid or ccid for a key that only libusb reaches
 
-A newer key comes without applications: SKF_CreateApplication makes the first. The hidden area of both
-generations opens with the PIN 12345678; that of an older key must be formatted first. What is stored
+Keys come without applications: SKF_CreateApplication makes the first. The hidden area of both
+generations opens with the PIN 12345678. On an older key it must be formatted first, and the first
+application brings a new PIN for it, that of its user. What is stored
 on a key lasts until COMMAND ends, except in a flash file. Programs for older keys find the secrets
 that they share with a key in the file that DIDU_LEGACYKEY_SETTINGS names.
 
@@ -128,6 +132,9 @@ public:
             {"--sectors", [&] { Older().sectors = Positive(value, 1u << 31); }},
             {"--type", [&] { Older().type = static_cast<int>(Positive(value, 3)); }},
             {"--custom-serial", [&] { Older().customSerial = value; }},
+            {"--chip", [&] { Older().chip = value; }},
+            {"--card-version",
+             [&] { Older().cardVersion = static_cast<int>(Positive(value, 255)); }},
             {"--connection", [&] { Older().connection = ConnectionCalled(value); }},
         };
         const auto found = known.find(option);
