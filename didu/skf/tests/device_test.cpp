@@ -54,6 +54,22 @@ TEST_F(DeviceTest, SignsInTheApplicationThatTheHandleStandsFor)
     EXPECT_EQ(Sign(secondSigner), 0u);
 }
 
+TEST_F(DeviceTest, KeepsAContainerWhileOneOfItsHandlesIsOpen)
+{
+    const HAPPLICATION first = Open(Connect(), "First");
+    ASSERT_EQ(LogIn(first, kFirstPin), 0u);
+    HCONTAINER created = nullptr;
+    ECCPUBLICKEYBLOB publicKey;
+    ASSERT_EQ(SKF_CreateContainer(first, "new", &created), 0u);
+    ASSERT_EQ(SKF_GenECCKeyPair(created, SGD_SM2_1, &publicKey), 0u);
+    const HCONTAINER opened = OpenContainer(first, "new");
+    EXPECT_NE(opened, created);
+    EXPECT_EQ(SKF_CloseContainer(created), 0u);
+    EXPECT_EQ(Sign(opened), 0u);
+    EXPECT_EQ(SKF_DeleteContainer(first, "new"), 0u);
+    EXPECT_EQ(Sign(opened), ULONG{SAR_INVALIDHANDLEERR});
+}
+
 TEST_F(DeviceTest, GoesOnAfterARestartOfTheKeyButNeverWithAnotherContainer)
 {
     const DEVHANDLE device = Connect();
