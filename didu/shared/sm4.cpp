@@ -1,6 +1,7 @@
 #include "didu/shared/sm4.h"
 
 #include <array>
+#include <cstddef>
 
 namespace
 {
@@ -37,7 +38,8 @@ uint32_t Substitute(uint32_t word)
            static_cast<uint32_t>(kSubstitution[word >> 8 & 0xFF]) << 8 | kSubstitution[word & 0xFF];
 }
 
-// Substitution and diffusion of one byte at the top of a word. The other bytes' are the same, turned.
+// Substitution and diffusion of one byte at the top of a word. The other bytes' are the same,
+// turned.
 constexpr std::array<uint32_t, 256> MakeTable()
 {
     std::array<uint32_t, 256> table{};

@@ -26,9 +26,8 @@ public:
     }
     bool Add(const void *data, size_t length) override
     {
-        return BCRYPT_SUCCESS(
-            BCryptHashData(m_hash, static_cast<PUCHAR>(const_cast<void *>(data)),
-                           static_cast<ULONG>(length), 0));
+        return BCRYPT_SUCCESS(BCryptHashData(m_hash, static_cast<PUCHAR>(const_cast<void *>(data)),
+                                             static_cast<ULONG>(length), 0));
     }
     bool Finish(uint8_t *digest) override
     {
