@@ -6,8 +6,8 @@
 #include <cstdlib>
 #include <iterator>
 
-// The host's part of the SKF library on Windows, by published examples: runs by itself, since no test
-// framework is there for Windows.
+// The host's part of the SKF library on Windows, by published examples: runs by itself, since no
+// test framework is there for Windows.
 namespace
 {
 
