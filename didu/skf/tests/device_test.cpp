@@ -127,6 +127,21 @@ TEST_F(DeviceTest, LeavesNothingOpenWhenTheKeyIsPulledOut)
     }
 }
 
+TEST_F(DeviceTest, ListsKeysThatAreAtWork)
+{
+    const HAPPLICATION first = Open(Connect(), "First");
+    key.Plan({KeyFault::Delay, 0x0202, 800});
+    std::thread work([&] { SKF_GetPINInfo(first, USER_TYPE, nullptr, nullptr, nullptr); });
+    while (key.Count(0x0202) == 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    const auto begin = std::chrono::steady_clock::now();
+    ULONG state = 0;
+    EXPECT_EQ(SKF_GetDevState("DIDU_001", &state), 0u);
+    EXPECT_EQ(state, 1u);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(400));
+    work.join();
+}
+
 TEST_F(DeviceTest, TellsWhichKeyComesAndGoes)
 {
     char name[64];
