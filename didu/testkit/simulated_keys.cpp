@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
+#include <openssl/crypto.h>
 #include <thread>
 
 class SimulatedKey::Private
@@ -215,6 +216,8 @@ SimulatedKeys::Private::~Private()
     hand.join();
     for (const auto &key : keys)
         Disconnect(*key->d);
+    // That thread may outlive OpenSSL, which then can't give back what it holds for it.
+    machine.CallOnDeviceThread([] { OPENSSL_thread_stop(); });
 }
 
 void SimulatedKeys::Private::PullOutSoon(SimulatedKey::Private &key)
