@@ -47,10 +47,8 @@ public:
 
 void SimulatedKey::Private::MakeNewer(const std::function<void()> &pullOut)
 {
-    identity.vid = "3a59";
-    identity.pid = "4500";
-    identity.interfaceClass = "08";
-    identity.interfaceId = "ic08isc06ip50";
+    DescribeUsbKey(UsbKind::BulkOnly, identity);
+    identity.pid = "4500"; // no older key
     identity.driver = "usb-storage";
     NewerKey::Settings settings;
     settings.firmware = {options.serial, options.newer.hiddenAreaInKiB};
@@ -80,7 +78,6 @@ void SimulatedKey::Private::MakeOlder(size_t index, const std::function<void()> 
     const auto key = std::make_shared<OlderKey>(settings, faults, power, pullOut);
     hardware = key;
 
-    identity.vid = "3a59";
     const bool isScsi = older.connection <= OlderKeyOptions::CdDrive;
     const auto kind = isScsi
                           ? UsbKind::BulkOnly
@@ -327,8 +324,7 @@ void SimulatedKeys::Private::Connect(SimulatedKey::Private &key)
     key.power.Restore();
     key.hardware->PowerUp();
     const int number = FreeNumber();
-    if (key.usb)
-        key.identity.number = ++lastAddress;
+    key.identity.number = ++lastAddress;
     const std::shared_ptr<KeyNode> node = key.NewNode();
     machine.Attach(KeyFiles::NodeOf(key.identity, key.nodeKind, number), node);
     auto files = std::make_unique<KeyFiles>(machine.Root(), key.identity, key.nodeKind, number);
