@@ -74,7 +74,8 @@ void Pad(SHA1Context &context)
 void SHA1Reset(SHA1Context *context)
 {
     if (context)
-        *context = {{0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0}, 0, 0, {}, 0, 0, 0};
+        *context = {
+            {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0}, 0, 0, {}, 0, 0, 0};
 }
 
 void SHA1Input(SHA1Context *context, const unsigned char *message_array, unsigned int length)

@@ -19,8 +19,8 @@ Bytes Digest(const char *name, const Bytes &data)
 {
     Bytes digest(EVP_MAX_MD_SIZE);
     size_t length = 0;
-    EXPECT_EQ(EVP_Q_digest(nullptr, name, nullptr, data.data(), data.size(), digest.data(), &length),
-              1);
+    EXPECT_EQ(
+        EVP_Q_digest(nullptr, name, nullptr, data.data(), data.size(), digest.data(), &length), 1);
     digest.resize(length);
     return digest;
 }
@@ -48,7 +48,8 @@ Bytes Mac(const Bytes &key, const Bytes &data)
 {
     char sm3[] = "SM3";
     const OSSL_PARAM parameters[] = {
-        OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, sm3, 0), OSSL_PARAM_construct_end()};
+        OSSL_PARAM_construct_utf8_string(OSSL_MAC_PARAM_DIGEST, sm3, 0),
+        OSSL_PARAM_construct_end()};
     Bytes mac(EVP_MAX_MD_SIZE);
     size_t length = 0;
     EXPECT_NE(EVP_Q_mac(nullptr, "HMAC", nullptr, nullptr, parameters, key.data(), key.size(),
