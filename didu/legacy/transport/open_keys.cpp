@@ -18,7 +18,13 @@ struct Entry
     std::shared_ptr<OpenKey> key;
     int opened = 0;
 };
-std::map<int, Entry> g_keys; // guarded by g_mutex
+// Guarded by g_mutex. The list stays when the library goes, for objects that end later; the keys
+// are closed.
+std::map<int, Entry> &g_keys = *new std::map<int, Entry>;
+const struct Ending
+{
+    ~Ending() { g_keys.clear(); }
+} g_ending;
 
 // Processes agree by a lock on the node itself, which goes with the process that held it.
 unsigned long LockNode(int node)

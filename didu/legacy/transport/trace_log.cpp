@@ -11,7 +11,7 @@ namespace
 {
 
 std::once_flag g_once;
-TraceFile g_file; // written once
+TraceFile &g_file = *new TraceFile; // written once; serves until the very end
 std::atomic<bool> g_isOn{false};
 
 void AddLine(const std::string &text)

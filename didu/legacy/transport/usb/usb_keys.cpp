@@ -22,7 +22,13 @@ struct Record
     unsigned ulConnectCout = 0;
 };
 std::mutex dudazi_info_mutex;
-std::map<int, Record> g_hKeyList; // by handle; guarded by the mutex
+// By handle; guarded by the mutex. The list stays when the library goes, for objects that end
+// later; the keys are closed.
+std::map<int, Record> &g_hKeyList = *new std::map<int, Record>;
+const struct Ending
+{
+    ~Ending() { g_hKeyList.clear(); }
+} g_ending;
 
 // What is plugged in right now. An older context may not have heard of it yet, so each search has
 // one of its own, which lasts as long as the keys that were opened from it.
