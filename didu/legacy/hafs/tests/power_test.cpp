@@ -53,12 +53,14 @@ std::string Overwritten(size_t position, const std::string &with)
 }
 
 const Files kBefore = {{u"\\a", kOld}, {u"\\b", kOld}, {u"\\folder\\c", kOld}};
-const char16_t kLongName[] = u"\\a much longer name than that of before";
+// These take five slots, which lie across the border of two flash pages.
+const std::u16string kNewName = u"\\new" + std::u16string(57, u'n'),
+                     kOtherName = u"\\renamed" + std::u16string(53, u'n');
 
 const Change kChanges[] = {
     {"create",
-     [](int device) { Store(device, u"\\new", kNew, HAFS_OPEN_CREATE); },
-     {{u"\\new", kNew}}},
+     [](int device) { Store(device, kNewName.c_str(), kNew, HAFS_OPEN_CREATE); },
+     {{kNewName, kNew}}},
     {"overwrite",
      [](int device) { Store(device, u"\\a", kNew, HAFS_OPEN_EXISTING, 1000); },
      {{u"\\a", Overwritten(1000, kNew)}}},
@@ -76,8 +78,8 @@ const Change kChanges[] = {
      },
      {{u"\\a", kOld.substr(0, 100)}}},
     {"rename",
-     [](int device) { HAFS_RenameFile(device, u"\\a", kLongName); },
-     {{u"\\a", kNone}, {kLongName, kOld}}},
+     [](int device) { HAFS_RenameFile(device, u"\\a", kOtherName.c_str()); },
+     {{u"\\a", kNone}, {kOtherName, kOld}}},
     {"delete", [](int device) { HAFS_DeleteFile(device, u"\\a"); }, {{u"\\a", kNone}}},
     {"delete_tree",
      [](int device) { HAFS_DeleteDir(device, u"\\folder", HAFS_DELETE_TREE); },
@@ -89,6 +91,16 @@ class PowerCut : public OlderAreaTest, public testing::WithParamInterface<Change
 {
 protected:
     PowerCut() : OlderAreaTest(140000) {} // the smallest that has a whole table page
+
+    // Up to four slots before the end of the root's first page
+    void FillFirstPage()
+    {
+        char16_t last = u'a';
+        for (const size_t units : {254, 254, 254, 254, 254, 254, 135}) {
+            const std::u16string name = u"\\" + std::u16string(units - 1, u'f') + last++;
+            ASSERT_EQ(HAFS_CreateDir(device, name.c_str()), HAFS_SUCCESS);
+        }
+    }
 
     std::string ContentOf(const std::u16string &name)
     {
@@ -113,8 +125,8 @@ protected:
                         (!isDone && (is == old || isNewAndEmpty || IsMixOf(is, old, wanted))))
                 << name << " has " << is.size() << " bytes: " << is.substr(0, 40);
         }
-        if (change.after.count(kLongName)) {
-            EXPECT_NE(ContentOf(u"\\a") == kNone, ContentOf(kLongName) == kNone);
+        if (change.after.count(kOtherName)) {
+            EXPECT_NE(ContentOf(u"\\a") == kNone, ContentOf(kOtherName) == kNone);
         }
     }
 };
@@ -127,6 +139,7 @@ TEST_P(PowerCut, LeavesOldDataWhole)
     HAFS_CreateDir(device, u"\\folder");
     for (const auto &[name, content] : kBefore)
         ASSERT_EQ(Write(name.c_str(), content), HAFS_SUCCESS);
+    FillFirstPage();
     HAFS_DisconnectDev(device);
     const std::string flash = folder / "flash", before = folder / "before";
     std::filesystem::copy_file(flash, before);
