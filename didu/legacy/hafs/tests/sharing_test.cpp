@@ -120,3 +120,96 @@ TEST_F(OlderSharing, KilledWritersHarmNobody)
     EXPECT_EQ(Work(device, u"\\victim", 5), 0);
     ExpectSound();
 }
+
+TEST_F(OlderSharing, AKeyThatWasChangedElsewhereIsReadAnew)
+{
+    // The same key as this machine left it, and as it comes back from another one.
+    ASSERT_EQ(Write(u"\\old", Content(3 * kCluster)), HAFS_SUCCESS);
+    HAFS_DisconnectDev(device);
+    const auto copy = [&](const std::string &from, const std::string &to) {
+        std::filesystem::copy_file(folder / from, folder / to,
+                                   std::filesystem::copy_options::overwrite_existing);
+    };
+    copy("flash", "here");
+    Connect();
+    HAFS_DeleteFile(device, u"\\old");
+    ASSERT_EQ(Write(u"\\elsewhere", Content(2 * kCluster, 2)), HAFS_SUCCESS);
+    HAFS_DisconnectDev(device);
+    copy("flash", "elsewhere");
+    copy("here", "flash");
+
+    Connect();
+    EXPECT_TRUE(Read(u"\\old") == Content(3 * kCluster));
+    {
+        OtherProgram victim("worker", "victim"); // leaves the shared table behind
+        std::this_thread::sleep_for(milliseconds(300));
+        victim.Kill();
+    }
+    HAFS_DisconnectDev(device);
+    copy("elsewhere", "flash");
+    keys.Replug(*key);
+    Connect();
+    EXPECT_THAT(List(u"\\"), testing::ElementsAre(u"\\elsewhere"));
+    ASSERT_EQ(Write(u"\\new", Content(3 * kCluster, 3)), HAFS_SUCCESS);
+    EXPECT_TRUE(Read(u"\\elsewhere") == Content(2 * kCluster, 2));
+}
+
+TEST_F(OlderSharing, WhatCleanersDeleteIsMadeAnew)
+{
+    // Logging out removes a user's memory segments and semaphores, /tmp is cleaned now and then.
+    const std::string name = "SDFAFS_MEM_MAPING_MUTEX_F9921C8FB68A_0102";
+    ASSERT_EQ(Write(u"\\a", Content(kCluster)), HAFS_SUCCESS);
+    void *file = nullptr;
+    ASSERT_EQ(HAFS_OpenFile(device, u"\\a", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+    const auto removeAll = [&](const char *folder) {
+        int removed = 0;
+        for (const auto &entry : std::filesystem::directory_iterator(folder))
+            if (entry.path().string().find(name) != std::string::npos)
+                removed += std::filesystem::remove(entry.path());
+        return removed;
+    };
+    EXPECT_EQ(removeAll("/tmp"), 1);
+    ASSERT_EQ(Write(u"\\b", Content(kCluster, 2)), HAFS_SUCCESS);
+    EXPECT_EQ(removeAll("/dev/shm"), 1); // the semaphore
+    ASSERT_EQ(Write(u"\\c", Content(kCluster, 3)), HAFS_SUCCESS);
+    EXPECT_EQ(removeAll("/run/lock") + removeAll("/tmp") + removeAll("/dev/shm"), 3);
+    HAFS_SetFilePos(file, HAFS_FROM_END, 0);
+    EXPECT_EQ(WriteTo(file, Content(kCluster, 4)), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CloseFile(file), HAFS_SUCCESS);
+    EXPECT_TRUE(Read(u"\\a") == Content(kCluster) + Content(kCluster, 4));
+    EXPECT_TRUE(Read(u"\\b") == Content(kCluster, 2));
+    EXPECT_TRUE(Read(u"\\c") == Content(kCluster, 3));
+
+    // The last user takes everything along but the lock.
+    HAFS_DisconnectDev(device);
+    EXPECT_EQ(removeAll("/tmp") + removeAll("/dev/shm"), 0);
+    EXPECT_EQ(removeAll("/run/lock"), 1);
+}
+
+TEST_F(OlderSharing, FilesEndWithTheirConnection)
+{
+    ASSERT_EQ(Write(u"\\file", "x"), HAFS_SUCCESS);
+    int again = -1;
+    ASSERT_EQ(HAFS_ConnectDev("769", &again), HAFS_SUCCESS);
+    EXPECT_EQ(again, device);
+    void *file = nullptr, *find = nullptr;
+    HAFS_ENTRY entry;
+    ASSERT_EQ(HAFS_OpenFile(device, u"\\file", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_FindFirstFile(device, u"\\", &find, &entry), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_DisconnectDev(device), HAFS_SUCCESS);
+    EXPECT_EQ(ReadFrom(file), "x");
+    EXPECT_EQ(HAFS_DisconnectDev(device), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_DisconnectDev(device), HAFS_UNKNOWN_ERROR);
+    EXPECT_EQ(HAFS_CloseFile(file), HAFS_INVALID_PARAMETER);
+    EXPECT_EQ(HAFS_FindNextFile(find, &entry), HAFS_INVALID_PARAMETER);
+
+    // A key that comes back under its name is another connection.
+    Connect();
+    const int before = device;
+    ASSERT_EQ(HAFS_OpenFile(device, u"\\file", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+    keys.Replug(*key);
+    Connect();
+    EXPECT_NE(device, before);
+    EXPECT_EQ(HAFS_CloseFile(file), HAFS_INVALID_PARAMETER);
+    EXPECT_EQ(Read(u"\\file"), "x");
+}
