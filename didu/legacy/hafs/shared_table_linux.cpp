@@ -18,17 +18,16 @@ constexpr unsigned kProject = 0x5F;
 // somebody else planted.
 key_t KeyOf(const std::string &path)
 {
-    int file = open(path.c_str(), O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
-    if (file < 0 && errno == ENOENT) {
-        file = open(path.c_str(), O_RDONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0666);
-        if (file >= 0)
-            fchmod(file, 0666); // older programs open it to write
-    }
     struct stat status;
-    const bool isThere = file >= 0 && fstat(file, &status) == 0 && S_ISREG(status.st_mode);
-    if (file >= 0)
-        close(file);
-    Require(isThere, HAFS_UNKNOWN_ERROR);
+    if (lstat(path.c_str(), &status) != 0) {
+        const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
+        if (file >= 0) {
+            fchmod(file, 0666); // older programs of other users open it to write
+            close(file);
+        }
+        Require(lstat(path.c_str(), &status) == 0, HAFS_UNKNOWN_ERROR);
+    }
+    Require(S_ISREG(status.st_mode), HAFS_UNKNOWN_ERROR);
     return static_cast<key_t>((status.st_ino & 0xFFFF) | (status.st_dev & 0xFF) << 16 |
                               kProject << 24);
 }

@@ -46,12 +46,14 @@ void Volume::ReadHeader()
 // count or the list, is made up for.
 void Volume::Join()
 {
-    const bool isListed = m_key->isUser && m_lock.HasThisUser();
+    const int32_t process = ThisUser().process;
+    const bool isCounted = m_key->countedProcess == process,
+               isListed = isCounted && m_lock.HasThisUser();
     if (m_shared->IsNew())
         m_shared->Count(m_lock.Users());
-    if (!m_key->isUser || (m_shared->IsNew() && !isListed))
+    if (!isCounted || (m_shared->IsNew() && !isListed))
         m_shared->Count(1);
-    m_key->isUser = true;
+    m_key->countedProcess = process;
     if (!isListed) {
         m_lock.AddThisUser();
         m_lock.Store();
@@ -74,9 +76,9 @@ void Volume::Refresh()
 
 void Volume::Leave(HAFS_DEV_INFO &key)
 {
-    if (!key.isUser)
+    if (key.countedProcess != ThisUser().process)
         return;
-    key.isUser = false;
+    key.countedProcess = 0;
     KeyLock lock(key.szDevSN);
     SharedTable shared(key.szDevSN, key.szDevName, key.FatInfo->TableLength());
     const int64_t gone = int64_t(lock.StrikeDeadUsers()) + 1;
