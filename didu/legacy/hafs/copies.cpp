@@ -55,10 +55,10 @@ void ReadPieces(const Area &area, const std::u16string &name, const TakePiece &t
 void ReadPieces(const Area &area, const fs::path &path, const TakePiece &take)
 {
     std::error_code error;
-    const bool isFile = fs::is_regular_file(path, error); // a pipe would hold us up
+    Require(fs::is_regular_file(path, error), HAFS_HOST_FILE_NOT_FOUND); // a pipe would hold us up
     std::ifstream source(path, std::ios::binary);
-    uint64_t left = isFile && source ? fs::file_size(path, error) : 0;
-    Require(isFile && source && !error, HAFS_HOST_FILE_NOT_FOUND);
+    uint64_t left = fs::file_size(path, error);
+    Require(source && !error, HAFS_HOST_FILE_NOT_FOUND);
     Require(left <= kLongestFile, HAFS_HOST_FILE_TOO_LONG);
     Bytes piece(area.clusterLength);
     while (left > 0) {

@@ -154,7 +154,7 @@ protected:
 TEST_F(HostileFlash, ChainsThatNeverEndDoNoHarm)
 {
     ASSERT_EQ(Write(u"\\file", Content(3 * kCluster)), HAFS_SUCCESS); // clusters 1 to 4
-    HAFS_DisconnectDev(device);
+    DisconnectForGood();
     const struct
     {
         uint32_t cluster, next;
@@ -182,7 +182,7 @@ TEST_F(HostileFlash, ChainsThatNeverEndDoNoHarm)
 TEST_F(HostileFlash, SlotsOfNoKindDoNoHarm)
 {
     ASSERT_EQ(Write(u"\\file", "x"), HAFS_SUCCESS);
-    HAFS_DisconnectDev(device);
+    DisconnectForGood();
     // Parts numbered 0 and beyond the last, a name without an entry, an entry without a name
     std::string slots;
     for (const char first : {'\x40', '\x01', '\x52', '\x7F', '\x11', '"', '.', '\xFF'}) {
