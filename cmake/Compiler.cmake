@@ -24,5 +24,5 @@ if(VIDORRA_SANITIZE)
     add_compile_options(-fsanitize=${VIDORRA_SANITIZE} -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${VIDORRA_SANITIZE})
     # GCC's flow warnings see ghosts in instrumented code.
-    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-array-bounds)
+    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread -Wno-array-bounds)
 endif()
