@@ -14,6 +14,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
+#include <openssl/crypto.h>
 #include <thread>
 
 class SimulatedKey::Private
@@ -48,10 +49,8 @@ public:
 
 void SimulatedKey::Private::MakeNewer(const std::function<void()> &pullOut)
 {
-    identity.vid = "3a59";
-    identity.pid = "4500";
-    identity.interfaceClass = "08";
-    identity.interfaceId = "ic08isc06ip50";
+    DescribeUsbKey(UsbKind::BulkOnly, identity);
+    identity.pid = "4500"; // no older key
     identity.driver = "usb-storage";
     inquiry = std::string(key_wire::kInquiryVendor) + key_wire::kInquiryProduct;
     NewerKey::Settings settings;
@@ -82,7 +81,6 @@ void SimulatedKey::Private::MakeOlder(size_t index, const std::function<void()> 
     const auto key = std::make_shared<OlderKey>(settings, faults, power, pullOut);
     hardware = key;
 
-    identity.vid = "3a59";
     const bool isScsi = older.connection <= OlderKeyOptions::CdDrive;
     const auto kind = isScsi
                           ? UsbKind::BulkOnly
@@ -218,6 +216,8 @@ SimulatedKeys::Private::~Private()
     hand.join();
     for (const auto &key : keys)
         Disconnect(*key->d);
+    // That thread may outlive OpenSSL, which then can't give back what it holds for it.
+    machine.CallOnDeviceThread([] { OPENSSL_thread_stop(); });
 }
 
 void SimulatedKeys::Private::PullOutSoon(SimulatedKey::Private &key)
@@ -327,8 +327,7 @@ void SimulatedKeys::Private::Connect(SimulatedKey::Private &key)
     key.power.Restore();
     key.hardware->PowerUp();
     const int number = FreeNumber();
-    if (key.usb)
-        key.identity.number = ++lastAddress;
+    key.identity.number = ++lastAddress;
     const std::shared_ptr<KeyNode> node = key.NewNode();
     machine.Attach(KeyFiles::NodeOf(key.identity, key.nodeKind, number), node);
     auto files =
