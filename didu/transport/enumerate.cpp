@@ -1,0 +1,77 @@
+#include "didu/transport/enumerate.h"
+
+#include "didu/transport/key_names.h"
+#include "didu/transport/key_wire.h"
+#include "didu/transport/shared_file.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+constexpr char kNameTable[] = "didu-key-names";
+constexpr uint32_t kInquiryTimeoutMs = 5000;
+
+bool IsKey(const UsbScsiDevice &device)
+{
+    const std::unique_ptr<ScsiDevice> scsi = ScsiDevice::Open(device.path.c_str());
+    if (!scsi)
+        return false;
+    const uint8_t inquiry[6] = {0x12, 0, 0, 0, key_wire::kInquiryLength, 0};
+    uint8_t answer[key_wire::kInquiryLength] = {};
+    uint32_t length = sizeof answer;
+    return scsi->Execute(inquiry, sizeof inquiry, ScsiDevice::Direction::FromDevice, answer, length,
+                         kInquiryTimeoutMs) == ScsiDevice::Result::Done &&
+           length == sizeof answer && memcmp(answer + 8, key_wire::kInquiryVendor, 8) == 0 &&
+           memcmp(answer + 16, key_wire::kInquiryProduct, 16) == 0;
+}
+
+msc_device_entry Describe(const UsbScsiDevice &key, const KeyName &name)
+{
+    msc_device_entry entry{};
+    snprintf(entry.name, sizeof entry.name, "DIDU_%03d", name.index);
+    snprintf(entry.path, sizeof entry.path, "%s", key.path.c_str());
+    snprintf(entry.serial, sizeof entry.serial, "%s", key.serial.c_str());
+    snprintf(entry.naming_key, sizeof entry.naming_key, "%s", name.namingKey.c_str());
+    return entry;
+}
+
+} // namespace
+
+bool ListKeys(std::vector<msc_device_entry> &entries)
+{
+    entries.clear();
+    std::vector<UsbScsiDevice> keys;
+    if (!ListUsbScsiDevices(keys))
+        return false;
+    keys.erase(std::remove_if(keys.begin(), keys.end(),
+                              [](const UsbScsiDevice &device) { return !IsKey(device); }),
+               keys.end());
+    if (keys.empty())
+        return true;
+
+    std::vector<KeyName> names;
+    if (!UpdateSharedText(kNameTable, [&](const std::string &table) {
+            std::string addition;
+            names = NameKeys(keys, table, addition);
+            return addition;
+        }))
+        return false;
+    for (size_t i = 0; i < keys.size(); ++i)
+        entries.push_back(Describe(keys[i], names[i]));
+    std::sort(entries.begin(), entries.end(), [](const auto &left, const auto &right) {
+        return strcmp(left.name, right.name) < 0;
+    });
+    return true;
+}
+
+int msc_enumerate(msc_device_entry *entries, int capacity)
+{
+    std::vector<msc_device_entry> found;
+    if (!entries || capacity < 0 || !ListKeys(found))
+        return -1;
+    const size_t count = std::min(found.size(), static_cast<size_t>(capacity));
+    std::copy_n(found.begin(), count, entries);
+    return static_cast<int>(count);
+}
