@@ -5,6 +5,7 @@
 #include "didu/testkit/older/card/simulated_card_system.h"
 #include "didu/testkit/older/shared_secrets.h"
 #include "didu/testkit/older/usb_functions.h"
+#include "didu/transport/key_wire.h"
 #include "testkit/machine/own_folders.h"
 #include "testkit/machine/simulated_machine.h"
 
@@ -13,6 +14,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <deque>
+#include <openssl/crypto.h>
 #include <thread>
 
 class SimulatedKey::Private
@@ -23,6 +25,7 @@ public:
     PowerSupply power;
     UsbIdentity identity;
     KeyNodeKind nodeKind = KeyNodeKind::ScsiGeneric;
+    std::string inquiry; // as the kernel shows it
     std::shared_ptr<KeyHardware> hardware;
     std::shared_ptr<UsbFunction> usb; // speaks for the hardware where programs come over USB
 
@@ -46,11 +49,10 @@ public:
 
 void SimulatedKey::Private::MakeNewer(const std::function<void()> &pullOut)
 {
-    identity.vid = "3a59";
-    identity.pid = "4500";
-    identity.interfaceClass = "08";
-    identity.interfaceId = "ic08isc06ip50";
+    DescribeUsbKey(UsbKind::BulkOnly, identity);
+    identity.pid = "4500"; // no older key
     identity.driver = "usb-storage";
+    inquiry = std::string(key_wire::kInquiryVendor) + key_wire::kInquiryProduct;
     NewerKey::Settings settings;
     settings.firmware = {options.serial, options.newer.hiddenAreaInKiB};
     settings.bulkTransfers = options.newer.bulkTransfers;
@@ -79,7 +81,6 @@ void SimulatedKey::Private::MakeOlder(size_t index, const std::function<void()> 
     const auto key = std::make_shared<OlderKey>(settings, faults, power, pullOut);
     hardware = key;
 
-    identity.vid = "3a59";
     const bool isScsi = older.connection <= OlderKeyOptions::CdDrive;
     const auto kind = isScsi
                           ? UsbKind::BulkOnly
@@ -215,6 +216,8 @@ SimulatedKeys::Private::~Private()
     hand.join();
     for (const auto &key : keys)
         Disconnect(*key->d);
+    // That thread may outlive OpenSSL, which then can't give back what it holds for it.
+    machine.CallOnDeviceThread([] { OPENSSL_thread_stop(); });
 }
 
 void SimulatedKeys::Private::PullOutSoon(SimulatedKey::Private &key)
@@ -324,11 +327,11 @@ void SimulatedKeys::Private::Connect(SimulatedKey::Private &key)
     key.power.Restore();
     key.hardware->PowerUp();
     const int number = FreeNumber();
-    if (key.usb)
-        key.identity.number = ++lastAddress;
+    key.identity.number = ++lastAddress;
     const std::shared_ptr<KeyNode> node = key.NewNode();
     machine.Attach(KeyFiles::NodeOf(key.identity, key.nodeKind, number), node);
-    auto files = std::make_unique<KeyFiles>(machine.Root(), key.identity, key.nodeKind, number);
+    auto files =
+        std::make_unique<KeyFiles>(machine.Root(), key.identity, key.nodeKind, number, key.inquiry);
     const std::vector<std::string> devices = files->Devices();
     {
         std::lock_guard lock(key.mutex);

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <future>
 #include <mutex>
 #include <stdexcept>
 
@@ -10,6 +11,14 @@
 extern "C" const char *__asan_default_options()
 {
     return "verify_asan_link_order=0";
+}
+#endif
+
+#ifdef __SANITIZE_THREAD__
+// These have ways of their own to hand work from thread to thread. Programs with Qt say more.
+extern "C" __attribute__((weak)) const char *__tsan_default_suppressions()
+{
+    return "race:libglib\nrace:libumockdev\n";
 }
 #endif
 
@@ -30,6 +39,8 @@ public:
         {
             std::lock_guard lock(m_mutex);
             device = m_device;
+            if (!m_thread)
+                m_thread = g_main_context_ref_thread_default();
         }
         if (device)
             device->Connected(client);
@@ -53,8 +64,15 @@ public:
             umockdev_ioctl_client_complete(client, -1, ENODEV);
     }
 
+    GMainContext *Thread()
+    {
+        std::lock_guard lock(m_mutex);
+        return m_thread;
+    }
+
 private:
     std::mutex m_mutex;
+    GMainContext *m_thread = nullptr;     // where calls come from; lives as long as the process
     std::shared_ptr<DeviceNode> m_device; // whoever opens the node gets this one
     std::map<const void *, std::shared_ptr<DeviceNode>> m_opened; // only umockdev's thread
 };
@@ -89,6 +107,28 @@ void SimulatedMachine::Attach(const std::string &node, std::shared_ptr<DeviceNod
 void SimulatedMachine::Detach(const std::string &node)
 {
     m_sockets.at(node)->Plug(nullptr);
+}
+
+void SimulatedMachine::CallOnDeviceThread(std::function<void()> function)
+{
+    GMainContext *thread = nullptr;
+    for (const auto &[node, socket] : m_sockets)
+        if (!thread)
+            thread = socket->Thread();
+    if (!thread)
+        return;
+    using Task = std::packaged_task<void()>;
+    auto *task = new Task(std::move(function));
+    const std::future<void> done = task->get_future();
+    g_main_context_invoke(
+        thread,
+        [](gpointer data) -> gboolean {
+            const std::unique_ptr<Task> own(static_cast<Task *>(data));
+            (*own)();
+            return G_SOURCE_REMOVE;
+        },
+        task);
+    done.wait();
 }
 
 void SimulatedMachine::Announce(const std::string &device, const std::string &action)

@@ -1,7 +1,7 @@
 #include "didu/testkit/crypto/random_source.h"
 
-#include <openssl/rand.h>
 #include <stdexcept>
+#include <sys/random.h>
 
 void RandomSource::Queue(const Bytes &bytes)
 {
@@ -12,8 +12,12 @@ void RandomSource::Queue(const Bytes &bytes)
 Bytes RandomSource::Take(size_t length)
 {
     Bytes bytes(length);
-    if (length > 0 && RAND_bytes(bytes.data(), static_cast<int>(length)) != 1)
-        throw std::runtime_error("no random numbers");
+    for (size_t done = 0; done < length;) {
+        const ssize_t got = getrandom(&bytes[done], length - done, 0);
+        if (got < 0)
+            throw std::runtime_error("no random numbers");
+        done += static_cast<size_t>(got);
+    }
     std::lock_guard lock(m_mutex);
     for (size_t i = 0; i < length && !m_queued.empty(); ++i) {
         bytes[i] = m_queued.front();

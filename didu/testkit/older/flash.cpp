@@ -40,15 +40,20 @@ bool Flash::Write(uint64_t sector, const uint8_t *data, size_t length)
     if (!IsInside(sector, length))
         return false;
     const size_t page = m_sectorsInPage * kSector;
-    uint64_t at = sector * kSector;
-    while (length > 0) {
-        const size_t piece = std::min<size_t>(page - at % page, length);
-        if (!m_power.TakePage() ||
-            pwrite(m_file, data, piece, static_cast<off_t>(at)) != static_cast<ssize_t>(piece))
-            return false;
-        at += piece;
-        data += piece;
-        length -= piece;
-    }
-    return true;
+    const uint64_t start = sector * kSector;
+    size_t powered = 0; // bytes, before the power goes
+    while (powered < length && m_power.TakePage())
+        powered += std::min<size_t>(page - (start + powered) % page, length - powered);
+    return Store(start, data, powered) && powered == length;
+}
+
+// Zeros take no room on the disk.
+bool Flash::Store(uint64_t at, const uint8_t *data, size_t length)
+{
+    const auto offset = static_cast<off_t>(at);
+    if (std::all_of(data, data + length, [](uint8_t byte) { return byte == 0; }) &&
+        fallocate(m_file, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, offset,
+                  static_cast<off_t>(length)) == 0)
+        return true;
+    return pwrite(m_file, data, length, offset) == static_cast<ssize_t>(length);
 }

@@ -27,6 +27,7 @@ public:
 
 private:
     bool IsInside(uint64_t sector, size_t length) const;
+    bool Store(uint64_t at, const uint8_t *data, size_t length);
 
     const uint32_t m_sectors, m_sectorsInPage;
     PowerSupply &m_power;

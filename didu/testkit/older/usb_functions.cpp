@@ -258,6 +258,7 @@ void DescribeUsbKey(UsbKind kind, UsbIdentity &identity)
         {"445a", "0b", "ic0Bisc00ip00", 0x5A, 0x0B, 0x00, 0x00},
     };
     const Interface &interface = interfaces[static_cast<int>(kind)];
+    identity.vid = "3a59";
     identity.pid = interface.pid;
     identity.interfaceClass = interface.classId;
     identity.interfaceId = interface.id;

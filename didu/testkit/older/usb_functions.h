@@ -15,5 +15,5 @@ enum class UsbKind
 
 std::shared_ptr<UsbFunction> MakeUsbFunction(UsbKind kind, std::shared_ptr<OlderKey> key);
 
-// Product, interface and descriptors of such a key.
+// Vendor, product, interface and descriptors of such a key.
 void DescribeUsbKey(UsbKind kind, UsbIdentity &identity);

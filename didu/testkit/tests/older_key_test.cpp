@@ -118,6 +118,35 @@ private:
 
 } // namespace
 
+TEST(OlderKey, IsReportedByLibusbWhenItComesAndGoes)
+{
+    SimulatedKeys keys;
+    libusb_context *context = nullptr;
+    libusb_init(&context);
+    std::vector<int> events;
+    libusb_hotplug_register_callback(
+        context, LIBUSB_HOTPLUG_EVENT_DEVICE_ARRIVED | LIBUSB_HOTPLUG_EVENT_DEVICE_LEFT, 0, 0x3A59,
+        0x4458, LIBUSB_HOTPLUG_MATCH_ANY,
+        [](libusb_context *, libusb_device *, libusb_hotplug_event event, void *list) {
+            static_cast<std::vector<int> *>(list)->push_back(event);
+            return 0;
+        },
+        &events, nullptr);
+    const auto waitFor = [&](size_t count) {
+        for (int i = 0; i < 100 && events.size() < count; ++i) {
+            timeval patience = {0, 20000};
+            libusb_handle_events_timeout_completed(context, &patience, nullptr);
+        }
+    };
+    SimulatedKey &key = keys.PlugIn(Older());
+    waitFor(1);
+    keys.Unplug(key);
+    waitFor(2);
+    libusb_exit(context);
+    EXPECT_EQ(events, (std::vector<int>{LIBUSB_HOTPLUG_EVENT_DEVICE_ARRIVED,
+                                        LIBUSB_HOTPLUG_EVENT_DEVICE_LEFT}));
+}
+
 TEST(OlderKey, AnswersOverUsb)
 {
     SimulatedKeys keys;

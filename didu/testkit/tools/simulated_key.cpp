@@ -48,9 +48,9 @@ Options of the key that was named last; repeat --key for several:
 
 Keys come without applications: SKF_CreateApplication makes the first. The hidden area of both
 generations opens with the PIN 12345678. On an older key it must be formatted first, and the first
-application brings a new PIN for it, that of its user. What is stored
-on a key lasts until COMMAND ends, except in a flash file. Programs for older keys find the secrets
-that they share with a key in the file that DIDU_LEGACYKEY_SETTINGS names.
+application brings a new PIN for it, that of its user. What is stored on a key lasts until COMMAND
+ends, except in a flash file. Programs for older keys find the secrets that they share with a key in
+the file that DIDU_LEGACYKEY_SETTINGS names.
 
 Orders; "2:" before one means the second key, and so on:
   unplug, plug           the key's plug
