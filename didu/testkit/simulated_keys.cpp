@@ -68,6 +68,7 @@ void SimulatedKey::Private::MakeOlder(size_t index, const std::function<void()> 
     settings.flash = older.flash;
     settings.sectors = older.sectors;
     settings.sectorsInPage = older.sectorsInPage;
+    settings.secureSectors = older.secureSectors;
     if (older.hasCardSystem)
         settings.cardSystem = [=](const CardSystem::Chip &chip) {
             return std::make_unique<SimulatedCardSystem>(

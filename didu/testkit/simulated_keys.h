@@ -49,6 +49,7 @@ struct OlderKeyOptions
     std::string flash;        // the file of its flash memory; empty: one without name
     unsigned sectors = 1 << 20;
     unsigned sectorsInPage = 8;
+    unsigned secureSectors = 0; // of a disk for the security officer, who can only log in with one
 
     bool hasCardSystem = true;    // else it only guards its hidden area
     std::string chip = "SIMCHIP"; // its name, by which programs know its limits: "HS08K", ...

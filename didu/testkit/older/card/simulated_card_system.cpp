@@ -141,6 +141,13 @@ std::optional<Bytes> SimulatedCardSystem::AnswerPin(const CardCommand &command)
         data.Short();
         m_chip.login.VerifyProof(command.p2, data.Rest());
         return Bytes();
+    case 0x00208200: { // the security officer is who administers the application
+        const auto application = m_applications.find(data.Short());
+        if (application == m_applications.end())
+            throw Refusal{kNotFound};
+        m_chip.login.VerifyProof(application->second.administratorPin, data.Rest());
+        return Bytes();
+    }
     case 0x805E0200: {
         data.Short();
         const Bytes proof = data.Take(data.Byte());
