@@ -1,11 +1,11 @@
 #pragma once
 
 #include "didu/testkit/faults.h"
-#include "didu/testkit/firmware.h"
 
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 // Security keys that exist only below the system-call line: the code under test finds them in /sys
 // and /dev, and speaks to them as to real ones.
@@ -92,9 +92,10 @@ public:
     void ResetCounts();
 
     // The next random numbers of the key: challenges, private keys, secret numbers of signatures.
-    void QueueRandom(const Bytes &bytes);
+    void QueueRandom(const std::vector<uint8_t> &bytes);
     // Puts a file into a folder of the hidden area under any name at all, also "../x".
-    bool Plant(const std::string &folder, const std::string &name, const Bytes &data);
+    bool Plant(const std::string &folder, const std::string &name,
+               const std::vector<uint8_t> &data);
 
     int OpenCount() const; // descriptors that programs hold open
 

@@ -1,6 +1,7 @@
 // Runs a program on a machine with simulated security keys, and lets scripts pull them out, restart
 // them and make them fail.
 
+#include "didu/testkit/bytes.h"
 #include "didu/testkit/simulated_keys.h"
 #include "testkit/machine/steered_run.h"
 
