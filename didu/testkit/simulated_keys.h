@@ -43,6 +43,7 @@ struct OlderKeyOptions
         UsbCcid,
     };
     Connection connection = ScsiGeneric;
+    std::string kind = "MSC"; // as its inquiry tells: "MSC", "HID" or "CCID"
     bool shortFrames = false; // 250 bytes instead of 4096
     int type = 1;             // 1 to 3: how it frames answers and addresses sectors
     std::string customSerial; // up to 24 characters; empty: none, only the chip's 8 bytes
