@@ -1,14 +1,15 @@
 #include "didu/shared/secret_memory.h"
-#include "didu/skf/evp.h"
+#include "didu/skf/host_ciphers.h"
 #include "didu/skf/named_objects.h"
 #include "didu/skf/skf.h"
 #include "didu/skf/target.h"
 
+#include <optional>
+
 namespace
 {
 
-constexpr size_t kDigestLength = 32; // of both algorithms
-constexpr size_t kLongestId = 8191;  // its length in bits must fit into two bytes
+constexpr size_t kLongestId = 8191; // its length in bits must fit into two bytes
 constexpr size_t kNumber = 32;
 
 constexpr uint8_t SM2_CURVE_A[kNumber] = {
@@ -27,33 +28,31 @@ constexpr uint8_t SM2_CURVE_GY[kNumber] = {
 // A digest of a message in pieces. Used by one thread at a time.
 struct host_hash
 {
-    evp::DigestContext context; // none once it is finished
+    std::unique_ptr<HostDigest> context; // none once it is finished
 };
 
-const EVP_MD *hash_md_for_alg(ULONG algorithm)
+std::optional<HostDigest::Algorithm> hash_md_for_alg(ULONG algorithm)
 {
-    return algorithm == SGD_SM3 ? evp::Sm3() : algorithm == SGD_SHA256 ? evp::Sha256() : nullptr;
-}
-
-bool Add(const evp::DigestContext &context, const void *data, size_t length)
-{
-    return length == 0 || EVP_DigestUpdate(context.get(), data, length) == 1;
+    if (algorithm == SGD_SM3)
+        return HostDigest::Algorithm::Sm3;
+    if (algorithm == SGD_SHA256)
+        return HostDigest::Algorithm::Sha256;
+    return std::nullopt;
 }
 
 // What an SM2 signature is bound to besides the message: who signed it, and on which curve.
 bool compute_sm2_za_host(const ECCPUBLICKEYBLOB &key, const BYTE *id, size_t idLength,
                          uint8_t z[kDigestLength])
 {
-    const evp::DigestContext digest(EVP_MD_CTX_new());
+    const std::unique_ptr<HostDigest> digest = HostDigest::Make(HostDigest::Algorithm::Sm3);
     const uint8_t bits[2] = {static_cast<uint8_t>(idLength * 8 >> 8),
                              static_cast<uint8_t>(idLength * 8)};
-    return digest && EVP_DigestInit_ex2(digest.get(), evp::Sm3(), nullptr) == 1 &&
-           Add(digest, bits, sizeof bits) && Add(digest, id, idLength) &&
-           Add(digest, SM2_CURVE_A, kNumber) && Add(digest, SM2_CURVE_B, kNumber) &&
-           Add(digest, SM2_CURVE_GX, kNumber) && Add(digest, SM2_CURVE_GY, kNumber) &&
-           Add(digest, key.XCoordinate + sizeof key.XCoordinate - kNumber, kNumber) &&
-           Add(digest, key.YCoordinate + sizeof key.YCoordinate - kNumber, kNumber) &&
-           EVP_DigestFinal_ex(digest.get(), z, nullptr) == 1;
+    return digest && digest->Add(bits, sizeof bits) && digest->Add(id, idLength) &&
+           digest->Add(SM2_CURVE_A, kNumber) && digest->Add(SM2_CURVE_B, kNumber) &&
+           digest->Add(SM2_CURVE_GX, kNumber) && digest->Add(SM2_CURVE_GY, kNumber) &&
+           digest->Add(key.XCoordinate + sizeof key.XCoordinate - kNumber, kNumber) &&
+           digest->Add(key.YCoordinate + sizeof key.YCoordinate - kNumber, kNumber) &&
+           digest->Finish(z);
 }
 
 // A finished digest can be neither continued nor read again.
@@ -65,7 +64,7 @@ std::shared_ptr<host_hash> OpenHash(HANDLE handle)
 
 uint32_t Finish(host_hash &hash, BYTE *output, ULONG *length)
 {
-    const bool done = EVP_DigestFinal_ex(hash.context.get(), output, nullptr) == 1;
+    const bool done = hash.context->Finish(output);
     hash.context.reset();
     *length = done ? kDigestLength : 0;
     return done ? SAR_OK : SAR_HASHERR;
@@ -81,22 +80,20 @@ ULONG SKF_DigestInit(DEVHANDLE hDev, ULONG ulAlgID, const ECCPUBLICKEYBLOB *pPub
         return SAR_INVALIDHANDLEERR;
     if (!phHash)
         return SAR_INVALIDPARAMERR;
-    const EVP_MD *algorithm = hash_md_for_alg(ulAlgID);
+    const std::optional<HostDigest::Algorithm> algorithm = hash_md_for_alg(ulAlgID);
     if (!algorithm)
         return SAR_NOTSUPPORTYETERR;
     if (pPubKey && (ulAlgID != SGD_SM3 || ulIDLen > kLongestId || (!pucID && ulIDLen > 0)))
         return SAR_INVALIDPARAMERR;
 
     auto hash = std::make_shared<host_hash>();
-    hash->context.reset(EVP_MD_CTX_new());
+    hash->context = HostDigest::Make(*algorithm);
     if (!hash->context)
-        return SAR_MEMORYERR;
-    if (EVP_DigestInit_ex2(hash->context.get(), algorithm, nullptr) != 1)
         return SAR_HASHERR;
     if (pPubKey) {
         uint8_t z[kDigestLength];
         const WipeAtEnd wipe(z, sizeof z);
-        if (!compute_sm2_za_host(*pPubKey, pucID, ulIDLen, z) || !Add(hash->context, z, sizeof z))
+        if (!compute_sm2_za_host(*pPubKey, pucID, ulIDLen, z) || !hash->context->Add(z, sizeof z))
             return SAR_HASHERR;
     }
     const HANDLE handle = handle_create(HANDLE_HASH, device.Transport(), 0);
@@ -128,7 +125,7 @@ ULONG SKF_Digest(HANDLE hHash, const BYTE *pbData, ULONG ulDataLen, BYTE *pbHash
         *pulHashLen = kDigestLength;
         return SAR_BUFFER_TOO_SMALL;
     }
-    const bool added = Add(hash->context, pbData, ulDataLen);
+    const bool added = hash->context->Add(pbData, ulDataLen);
     const uint32_t result = Finish(*hash, pbHashData, pulHashLen);
     return added ? result : uint32_t{SAR_HASHERR};
 }
@@ -142,7 +139,7 @@ ULONG SKF_DigestUpdate(HANDLE hHash, const BYTE *pbData, ULONG ulDataLen)
     const std::shared_ptr<host_hash> hash = OpenHash(hHash);
     if (!hash)
         return SAR_HASHOBJERR;
-    return Add(hash->context, pbData, ulDataLen) ? SAR_OK : SAR_HASHERR;
+    return hash->context->Add(pbData, ulDataLen) ? SAR_OK : SAR_HASHERR;
 }
 
 ULONG SKF_DigestFinal(HANDLE hHash, BYTE *pHashData, ULONG *pulHashLen)

@@ -7,30 +7,6 @@
 namespace
 {
 
-// With a null key the one that the context has already stays.
-bool Start(EVP_CIPHER_CTX *context, const host_sym &sym, int encrypts, const EVP_CIPHER *cipher,
-           const uint8_t *key)
-{
-    const bool usesIv = sm4_mode(sym.algorithm) == SM4_MODE_CBC;
-    return EVP_CipherInit_ex2(context, cipher, key, usesIv ? sym.iv : nullptr, encrypts, nullptr) ==
-               1 &&
-           EVP_CIPHER_CTX_set_padding(context, 0) == 1;
-}
-
-uint32_t MakeContext(const host_sym &sym, int encrypts, evp::CipherContext &context)
-{
-    const EVP_CIPHER *cipher = sm4_cipher_for_alg(sym.algorithm);
-    if (!cipher)
-        return SAR_NOTSUPPORTYETERR;
-    context.reset(EVP_CIPHER_CTX_new());
-    if (!context)
-        return SAR_MEMORYERR;
-    if (Start(context.get(), sym, encrypts, cipher, sym.key))
-        return SAR_OK;
-    context.reset();
-    return SAR_FAIL;
-}
-
 bool Overlap(const uint8_t *data, size_t length, const uint8_t *output, size_t outputLength)
 {
     const auto from = reinterpret_cast<uintptr_t>(data), to = reinterpret_cast<uintptr_t>(output);
@@ -64,16 +40,15 @@ int sm4_mode(ULONG algorithm)
     }
 }
 
-const EVP_CIPHER *sm4_cipher_for_alg(ULONG algorithm)
+uint32_t sm4_cipher_for_alg(ULONG algorithm, int encrypts, const uint8_t *key,
+                            std::unique_ptr<Sm4Cipher> &cipher)
 {
-    switch (sm4_mode(algorithm)) {
-    case SM4_MODE_ECB:
-        return evp::Sm4Ecb();
-    case SM4_MODE_CBC:
-        return evp::Sm4Cbc();
-    default:
-        return nullptr;
-    }
+    const int mode = sm4_mode(algorithm);
+    if (mode != SM4_MODE_ECB && mode != SM4_MODE_CBC)
+        return SAR_NOTSUPPORTYETERR;
+    cipher = Sm4Cipher::Make(mode == SM4_MODE_ECB ? Sm4Cipher::Mode::Ecb : Sm4Cipher::Mode::Cbc,
+                             encrypts != 0, key);
+    return cipher ? SAR_OK : SAR_FAIL;
 }
 
 host_sym::host_sym(ULONG algorithm, const uint8_t *keyBytes) : algorithm(algorithm)
@@ -91,7 +66,11 @@ uint32_t host_sym_begin(host_sym &sym, int encrypts)
 {
     sym.kept = 0;
     sym.encrypts = encrypts;
-    return MakeContext(sym, encrypts, sym.context);
+    const uint32_t result = sm4_cipher_for_alg(sym.algorithm, encrypts, sym.key, sym.context);
+    if (result != SAR_OK || sym.context->Begin(sym.iv))
+        return result;
+    sym.context.reset();
+    return SAR_FAIL;
 }
 
 uint32_t host_sym_oneshot(host_sym &sym, int encrypts, const uint8_t *data, size_t length,
@@ -103,13 +82,11 @@ uint32_t host_sym_oneshot(host_sym &sym, int encrypts, const uint8_t *data, size
         return SAR_BUFFER_TOO_SMALL;
     if (length == 0)
         return SAR_OK;
-    evp::CipherContext &context = sym.oneshot[encrypts];
+    std::unique_ptr<Sm4Cipher> &cipher = sym.oneshot[encrypts];
     uint32_t result = SAR_OK;
-    if (!context)
-        result = MakeContext(sym, encrypts, context);
-    else if (!Start(context.get(), sym, encrypts, nullptr, nullptr))
-        result = SAR_FAIL;
-    if (result == SAR_OK && !evp::Update(context.get(), data, length, output))
+    if (!cipher)
+        result = sm4_cipher_for_alg(sym.algorithm, encrypts, sym.key, cipher);
+    if (result == SAR_OK && !(cipher->Begin(sym.iv) && cipher->Update(data, length, output)))
         result = SAR_FAIL;
     if (result != SAR_OK)
         *outputLength = 0;
@@ -142,7 +119,7 @@ uint32_t host_sym_update(host_sym &sym, int encrypts, const uint8_t *data, size_
         memcpy(copy.Data(), data, length);
         data = copy.Data();
     }
-    if (!evp::Update(sym.context.get(), data, length, output))
+    if (!sym.context->Update(data, length, output))
         return SAR_FAIL;
     sym.kept = (kept + length) % kSm4Block;
     *outputLength = static_cast<ULONG>(whole);
@@ -171,7 +148,7 @@ uint32_t host_sym_finish(host_sym &sym, uint8_t *output, ULONG *outputLength)
     uint8_t padding[kSm4Block];
     const size_t missing = kSm4Block - kept;
     memset(padding, static_cast<int>(missing), missing);
-    const bool done = evp::Update(sym.context.get(), padding, missing, output);
+    const bool done = sym.context->Update(padding, missing, output);
     sym.context.reset();
     *outputLength = done ? kSm4Block : 0;
     return done ? SAR_OK : SAR_FAIL;

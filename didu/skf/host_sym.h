@@ -1,12 +1,10 @@
 #pragma once
 
-#include "didu/skf/evp.h"
+#include "didu/skf/host_ciphers.h"
 #include "didu/skf/skf.h"
 
 #include <cstdint>
 #include <memory>
-
-constexpr size_t kSm4Block = 16;
 
 enum
 {
@@ -17,7 +15,9 @@ enum
 
 // The mode that an algorithm's id stands for, with or without SM4's family bits; 0 for other ids.
 int sm4_mode(ULONG algorithm);
-const EVP_CIPHER *sm4_cipher_for_alg(ULONG algorithm); // null when it can't encrypt
+// Null when that fails; SAR_NOTSUPPORTYETERR for ids that can't encrypt.
+uint32_t sm4_cipher_for_alg(ULONG algorithm, int encrypts, const uint8_t *key,
+                            std::unique_ptr<Sm4Cipher> &cipher);
 
 // A session key that works on the host. Used by one thread at a time.
 struct host_sym
@@ -33,12 +33,12 @@ struct host_sym
     ULONG padding = 0;
 
     // Of a message in pieces: none until it begins.
-    evp::CipherContext context;
+    std::unique_ptr<Sm4Cipher> context;
     int encrypts = 0; // its direction
     size_t kept = 0;  // bytes in the context that don't make a block yet
 
     // Of messages in one piece, for decryption and encryption. They keep the expanded key.
-    evp::CipherContext oneshot[2];
+    std::unique_ptr<Sm4Cipher> oneshot[2];
 };
 
 // All return SAR_ codes. `encrypts` is 1 or 0.

@@ -15,8 +15,8 @@ struct host_mac
 {
     ~host_mac() { WipeMemory(value, sizeof value); }
 
-    evp::CipherContext context; // none once it is finished
-    uint8_t value[kSm4Block];   // after the blocks so far
+    std::unique_ptr<Sm4Cipher> context; // none once it is finished
+    uint8_t value[kSm4Block];           // after the blocks so far
 };
 
 uint32_t host_mac_process(host_mac &mac, const BYTE *data, size_t length)
@@ -31,7 +31,7 @@ uint32_t host_mac_process(host_mac &mac, const BYTE *data, size_t length)
     const WipeAtEnd wipe(encrypted, std::min(length, sizeof encrypted));
     while (length > 0) {
         const size_t piece = std::min(length, sizeof encrypted);
-        if (!evp::Update(mac.context.get(), data, piece, encrypted))
+        if (!mac.context->Update(data, piece, encrypted))
             return SAR_FAIL;
         memcpy(mac.value, encrypted + piece - kSm4Block, kSm4Block);
         data += piece;
@@ -65,12 +65,8 @@ ULONG SKF_MacInit(HANDLE hKey, const BLOCKCIPHERPARAM *pMacParam, HANDLE *phMac)
         return SAR_INVALIDHANDLEERR;
     auto mac = std::make_shared<host_mac>();
     memcpy(mac->value, pMacParam->IV, sizeof mac->value);
-    mac->context.reset(EVP_CIPHER_CTX_new());
-    if (!mac->context)
-        return SAR_MEMORYERR;
-    if (EVP_CipherInit_ex2(mac->context.get(), evp::Sm4Cbc(), sym->key, mac->value, 1, nullptr) !=
-            1 ||
-        EVP_CIPHER_CTX_set_padding(mac->context.get(), 0) != 1)
+    mac->context = Sm4Cipher::Make(Sm4Cipher::Mode::Cbc, true, sym->key);
+    if (!mac->context || !mac->context->Begin(mac->value))
         return SAR_FAIL;
     const HANDLE handle = handle_create(HANDLE_MAC, handle_get_transport(hKey), 0);
     if (!handle || !AttachObject(handle, std::move(mac))) {

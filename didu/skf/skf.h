@@ -14,11 +14,17 @@
 extern "C" {
 #endif
 
-typedef uint8_t BYTE;
-typedef char CHAR;
+#ifdef _WIN32 /* the same types as in windows.h, which may be included, too */
+typedef unsigned long ULONG;
+typedef unsigned long DWORD;
+typedef int BOOL;
+#else
 typedef uint32_t ULONG;
 typedef uint32_t DWORD;
 typedef long BOOL;
+#endif
+typedef unsigned char BYTE;
+typedef char CHAR;
 typedef char *LPSTR;
 typedef void *HANDLE;
 typedef HANDLE DEVHANDLE;

@@ -5,6 +5,7 @@
 #include "didu/testkit/older/card/simulated_card_system.h"
 #include "didu/testkit/older/shared_secrets.h"
 #include "didu/testkit/older/usb_functions.h"
+#include "didu/transport/key_wire.h"
 #include "testkit/machine/own_folders.h"
 #include "testkit/machine/simulated_machine.h"
 
@@ -24,6 +25,7 @@ public:
     PowerSupply power;
     UsbIdentity identity;
     KeyNodeKind nodeKind = KeyNodeKind::ScsiGeneric;
+    std::string inquiry; // as the kernel shows it
     std::shared_ptr<KeyHardware> hardware;
     std::shared_ptr<UsbFunction> usb; // speaks for the hardware where programs come over USB
 
@@ -50,6 +52,7 @@ void SimulatedKey::Private::MakeNewer(const std::function<void()> &pullOut)
     DescribeUsbKey(UsbKind::BulkOnly, identity);
     identity.pid = "4500"; // no older key
     identity.driver = "usb-storage";
+    inquiry = std::string(key_wire::kInquiryVendor) + key_wire::kInquiryProduct;
     NewerKey::Settings settings;
     settings.firmware = {options.serial, options.newer.hiddenAreaInKiB};
     settings.bulkTransfers = options.newer.bulkTransfers;
@@ -329,7 +332,8 @@ void SimulatedKeys::Private::Connect(SimulatedKey::Private &key)
     key.identity.number = ++lastAddress;
     const std::shared_ptr<KeyNode> node = key.NewNode();
     machine.Attach(KeyFiles::NodeOf(key.identity, key.nodeKind, number), node);
-    auto files = std::make_unique<KeyFiles>(machine.Root(), key.identity, key.nodeKind, number);
+    auto files =
+        std::make_unique<KeyFiles>(machine.Root(), key.identity, key.nodeKind, number, key.inquiry);
     const std::vector<std::string> devices = files->Devices();
     {
         std::lock_guard lock(key.mutex);

@@ -161,8 +161,10 @@ uint32_t KeyArbiter::Prepare(msc_handle *handle, Transport &key, const KeyComman
         return result;
     result = m_session.Restore(key, command, application);
     // The caller's container is gone: opening it again must not find the old handle.
-    if (result == SAR_INVALIDHANDLEERR && NeedsOf(command.code) == CommandNeeds::Container)
-        DestroyContainer(handle, *NumberIn(command));
+    const std::optional<uint32_t> number = NumberIn(command);
+    if (result == SAR_INVALIDHANDLEERR && number &&
+        NeedsOf(command.code) == CommandNeeds::Container)
+        DestroyContainer(handle, *number);
     return result;
 }
 
@@ -179,6 +181,7 @@ void KeyArbiter::BeginAnew(const KeyFacts &facts)
 
 uint32_t KeyArbiter::Reconnect(Transport &key)
 {
+    m_block.Facts().mustReconnect = 1; // until it is done
     const KeyAnswer answer = Ask(key, skf_commands::kConnect, nullptr, 0);
     if (!answer.IsDone())
         return SAR_DEVICE_REMOVED;

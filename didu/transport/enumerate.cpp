@@ -10,21 +10,28 @@
 namespace
 {
 
-constexpr char kNameTable[] = "didu-key-names";
+constexpr char kNameTable[] = "didu-keys";
 constexpr uint32_t kInquiryTimeoutMs = 5000;
 
-bool IsKey(const UsbScsiDevice &device)
+std::string AskForInquiry(const UsbScsiDevice &device)
 {
     const std::unique_ptr<ScsiDevice> scsi = ScsiDevice::Open(device.path.c_str());
-    if (!scsi)
-        return false;
     const uint8_t inquiry[6] = {0x12, 0, 0, 0, key_wire::kInquiryLength, 0};
-    uint8_t answer[key_wire::kInquiryLength] = {};
+    char answer[key_wire::kInquiryLength] = {};
     uint32_t length = sizeof answer;
-    return scsi->Execute(inquiry, sizeof inquiry, ScsiDevice::Direction::FromDevice, answer, length,
-                         kInquiryTimeoutMs) == ScsiDevice::Result::Done &&
-           length == sizeof answer && memcmp(answer + 8, key_wire::kInquiryVendor, 8) == 0 &&
-           memcmp(answer + 16, key_wire::kInquiryProduct, 16) == 0;
+    const bool answered =
+        scsi && scsi->Execute(inquiry, sizeof inquiry, ScsiDevice::Direction::FromDevice,
+                              reinterpret_cast<uint8_t *>(answer), length,
+                              kInquiryTimeoutMs) == ScsiDevice::Result::Done;
+    return answered && length == sizeof answer ? std::string(answer + 8, 24) : "";
+}
+
+// Doesn't disturb disks, nor wait for a key that is at work, where the system knows the answer.
+bool IsKey(const UsbScsiDevice &device)
+{
+    static const std::string wanted =
+        std::string(key_wire::kInquiryVendor) + key_wire::kInquiryProduct;
+    return (device.inquiry.empty() ? AskForInquiry(device) : device.inquiry) == wanted;
 }
 
 msc_device_entry Describe(const UsbScsiDevice &key, const KeyName &name)

@@ -25,6 +25,9 @@ struct KeyFacts
     uint64_t holders;              // how often the lock changed hands
 };
 
+// The name under which programs share what belongs to a key: naming keys may hold any character.
+std::string SharedName(const std::string &namingKey);
+
 // The block of one key in shared memory, with the lock that gives one thread of one process the
 // key. Whoever asks again right after a command lines up behind those that wait already.
 class KeyBlock

@@ -13,6 +13,7 @@ namespace
 {
 
 constexpr uint32_t kTimeoutMs = 5000;
+constexpr uint32_t kAdministrator = 0, kUser = 1;
 constexpr int kAttempts = 2;
 constexpr size_t kLongestCommand = 512; // of those that are sent here
 
@@ -313,11 +314,12 @@ void KeySession::Note(const KeyCommand &command, uint32_t result, uint32_t numbe
 
 void KeySession::NotePin(const KeyCommand &command, uint32_t result, Application &application)
 {
-    // The administrator's PIN gives the user a new one.
-    const bool isUnblocking = command.code == skf_commands::kUnblockPin;
-    if (!isUnblocking && command.length < 4)
+    if (command.length < 4)
         return;
-    const uint32_t user = isUnblocking ? 1 : ReadNumber(command.payload);
+    // The administrator's PIN gives the user a new one, unless it is wrong itself.
+    const uint32_t user = command.code != skf_commands::kUnblockPin ? ReadNumber(command.payload)
+                          : result == SAR_OK                        ? kUser
+                                                                    : kAdministrator;
     const auto isTheirs = [user](const Login &login) { return login.user == user; };
     const bool wasLoggedIn =
         std::any_of(application.logins.begin(), application.logins.end(), isTheirs);
@@ -336,23 +338,26 @@ void KeySession::NotePin(const KeyCommand &command, uint32_t result, Application
 void KeySession::NoteContainer(const KeyCommand &command, uint32_t result, uint32_t number,
                                Application &application)
 {
+    using namespace skf_commands;
     std::vector<Container> &containers = application.containers;
-    if (command.code == skf_commands::kCloseContainer ||
-        command.code == skf_commands::kCloseHandle) {
+    if (command.code == kCloseContainer || command.code == kCloseHandle) {
         const uint32_t closed = command.length >= 4 ? ReadNumber(command.payload) : 0;
-        if (command.code == skf_commands::kCloseHandle && closed == application.number)
+        if (command.code == kCloseHandle && closed == application.number)
             return Remove(std::string(application.name));
-        return RemoveIf(containers, [&](const Container &one) { return one.number == closed; });
+        // Another handle may stand for the same container: it opens it again.
+        for (Container &one : containers)
+            one.inKey = one.inKey && one.number != closed;
+        return;
     }
     if (result != SAR_OK)
         return;
     const std::string name = NameIn(command);
-    RemoveIf(containers, [&](const Container &one) {
-        return one.number == number ||
-               (one.name == name && command.code != skf_commands::kOpenContainer);
-    });
-    if (command.code != skf_commands::kDeleteContainer)
-        containers.push_back({name, number, true});
+    if (command.code != kOpenContainer) // there was none of that name, or there is none now
+        RemoveIf(containers, [&](const Container &one) { return one.name == name; });
+    if (command.code == kDeleteContainer)
+        return;
+    RemoveIf(containers, [&](const Container &one) { return one.number == number; });
+    containers.push_back({name, number, true});
 }
 
 void KeySession::NoteHiddenArea(const KeyCommand &command, uint32_t result)

@@ -51,6 +51,8 @@ struct UsbScsiDevice
     std::string path;   // its device node
     std::string serial; // may be empty
     std::string port;   // bus and port, such as "1-2"
+    // Vendor (8 characters) and product (16) of its INQUIRY answer, where the system keeps them.
+    std::string inquiry = {};
 };
 
 bool ListUsbScsiDevices(std::vector<UsbScsiDevice> &devices); // false when that fails

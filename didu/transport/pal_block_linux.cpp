@@ -3,7 +3,6 @@
 #include "didu/transport/shared_file.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cerrno>
 #include <ctime>
 #include <new>
@@ -25,17 +24,6 @@ struct Layout
     pthread_mutex_t key;
     KeyFacts facts;
 };
-
-std::string FileName(const std::string &namingKey)
-{
-    std::string name = "didu-key-";
-    for (const unsigned char c : namingKey) {
-        char code[4];
-        snprintf(code, sizeof code, "%%%02X", c);
-        name += isalnum(c) || c == '-' ? std::string(1, static_cast<char>(c)) : code;
-    }
-    return name;
-}
 
 bool MakeMutex(pthread_mutex_t &mutex)
 {
@@ -137,7 +125,7 @@ struct KeyBlock::Mapping
     Layout *layout = nullptr;
 };
 
-KeyBlock::KeyBlock(const std::string &namingKey) : m_name(FileName(namingKey)) {}
+KeyBlock::KeyBlock(const std::string &namingKey) : m_name(SharedName(namingKey)) {}
 
 KeyBlock::~KeyBlock() = default;
 

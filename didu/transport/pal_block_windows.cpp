@@ -3,22 +3,10 @@
 #include "didu/transport/shared_windows.h"
 
 #include <algorithm>
-#include <cctype>
 #include <new>
 
 namespace
 {
-
-std::string NameOf(const std::string &namingKey)
-{
-    std::string name = "didu-key-";
-    for (const unsigned char c : namingKey) {
-        char code[4];
-        snprintf(code, sizeof code, "%%%02X", c);
-        name += isalnum(c) || c == '-' ? std::string(1, static_cast<char>(c)) : code;
-    }
-    return name;
-}
 
 KeyBlock::Locking LockMutex(const WindowsHandle &mutex, Clock::time_point deadline)
 {
@@ -82,7 +70,7 @@ KeyBlock::Mapping::Mapping(const std::string &name)
     ReleaseMutex(headOfQueue.Get());
 }
 
-KeyBlock::KeyBlock(const std::string &namingKey) : m_name(NameOf(namingKey)) {}
+KeyBlock::KeyBlock(const std::string &namingKey) : m_name(SharedName(namingKey)) {}
 
 KeyBlock::~KeyBlock() = default;
 

@@ -9,6 +9,22 @@ std::string TextOf(const char *text)
     return text ? text : "";
 }
 
+std::string Padded(const char *text, size_t length)
+{
+    std::string padded = TextOf(text);
+    padded.resize(length, ' ');
+    return padded;
+}
+
+// As the kernel read it when the device came.
+std::string InquiryOf(udev_device *node)
+{
+    udev_device *scsi = udev_device_get_parent_with_subsystem_devtype(node, "scsi", "scsi_device");
+    const char *vendor = scsi ? udev_device_get_sysattr_value(scsi, "vendor") : nullptr;
+    return vendor ? Padded(vendor, 8) + Padded(udev_device_get_sysattr_value(scsi, "model"), 16)
+                  : "";
+}
+
 } // namespace
 
 bool ListUsbScsiDevices(std::vector<UsbScsiDevice> &devices)
@@ -31,7 +47,7 @@ bool ListUsbScsiDevices(std::vector<UsbScsiDevice> &devices)
                  : nullptr; // belongs to the device
         if (usb)
             devices.push_back({node, TextOf(udev_device_get_sysattr_value(usb, "serial")),
-                               TextOf(udev_device_get_sysname(usb))});
+                               TextOf(udev_device_get_sysname(usb)), InquiryOf(device.get())});
     }
     return true;
 }

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <deque>
 #include <initguid.h>
+#include <memory>
 #include <string>
 #include <vector>
 #include <winioctl.h>

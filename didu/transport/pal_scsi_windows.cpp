@@ -60,7 +60,6 @@ private:
         switch (error) {
         case ERROR_DEVICE_NOT_CONNECTED:
         case ERROR_DEV_NOT_EXIST:
-        case ERROR_NO_SUCH_DEVICE:
         case ERROR_DEVICE_REMOVED:
         case ERROR_FILE_NOT_FOUND:
             return Result::Gone;

@@ -27,6 +27,8 @@ public:
         return m_values;
     }
 
+    bool IsTouched() const { return m_memory != nullptr; }
+
     const size_t size;
 
 private:
@@ -65,7 +67,9 @@ bool Blob<Dtype>::Reshape(const std::vector<int> &shape)
     }
     shape_ = shape;
     count_ = count;
-    if (!values_ || values_->size < static_cast<size_t>(count))
+    // Memory that nobody has seen yet needn't be larger than the latest shape.
+    const bool isFresh = values_.use_count() == 1 && !values_->IsTouched();
+    if (!values_ || isFresh || values_->size < static_cast<size_t>(count))
         values_ = std::make_shared<Storage>(count);
     return true;
 }

@@ -7,9 +7,9 @@ void Note(const std::string &text)
     std::fwrite(text.data(), 1, text.size(), stdout);
 }
 
-bool Check(bool holds, const char *condition, const std::string &explanation)
+bool Check(bool holds, const char *condition, std::string_view explanation)
 {
     if (!holds)
-        Note(std::string("Check failed: ") + condition + " " + explanation);
+        Note(std::string("Check failed: ") + condition + " " + std::string(explanation));
     return holds;
 }

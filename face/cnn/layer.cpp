@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <functional>
 #include <numeric>
+#include <string>
 
 template <typename Dtype>
 Layer<Dtype>::Layer(const LayerModel &record) : layer_param_(record)
@@ -62,7 +63,7 @@ void Layer<Dtype>::CheckBlobCounts(const Blobs &bottom, const Blobs &top)
 }
 
 template <typename Dtype>
-bool Layer<Dtype>::Require(bool holds, const char *condition, const std::string &explanation)
+bool Layer<Dtype>::Require(bool holds, const char *condition, std::string_view explanation)
 {
     if (!Check(holds, condition, explanation))
         failed_ = true;

@@ -4,7 +4,7 @@
 #include "face/cnn/net_model.h"
 
 #include <memory>
-#include <string>
+#include <string_view>
 #include <vector>
 
 // One step of a network: reads its bottoms, writes its tops. The network calls CheckBlobCounts,
@@ -49,7 +49,7 @@ protected:
     void Fail() { failed_ = true; }
 
     // Check, and the layer fails when it doesn't hold.
-    bool Require(bool holds, const char *condition, const std::string &explanation = {});
+    bool Require(bool holds, const char *condition, std::string_view explanation = {});
 
     // Gives a top its shape, or fails.
     bool ShapeTop(Blob<Dtype> &top, const std::vector<int> &shape);

@@ -55,9 +55,7 @@ bool Net<Dtype>::Init(const NetModel &structure)
         layer.CheckBlobCounts(bottom_vecs_[i], top_vecs_[i]);
         if (!layer.failed())
             layer.LayerSetUp(bottom_vecs_[i], top_vecs_[i]);
-        if (!layer.failed())
-            layer.Reshape(bottom_vecs_[i], top_vecs_[i]);
-        if (layer.failed())
+        if (layer.failed() || !ReshapeLayer(i))
             return false;
     }
 
@@ -165,13 +163,28 @@ void Net<Dtype>::Reshape()
         return;
     input_shape_ = input_blobs_[0]->shape();
     failed_ = false;
-    for (size_t i = 0; i < layers_.size() && !failed_; ++i) {
-        layers_[i]->ClearFailure();
-        layers_[i]->Reshape(bottom_vecs_[i], top_vecs_[i]);
-        failed_ = layers_[i]->failed();
-    }
+    for (size_t i = 0; i < layers_.size() && !failed_; ++i)
+        failed_ = !ReshapeLayer(i);
     if (failed_)
         input_shape_.clear(); // no pass until a reshape succeeds
+}
+
+template <typename Dtype>
+bool Net<Dtype>::ReshapeLayer(size_t index)
+{
+    const Blobs &bottoms = bottom_vecs_[index], &tops = top_vecs_[index];
+    std::vector<std::pair<const Blob<Dtype> *, std::vector<int>>> inPlace;
+    for (const Blob<Dtype> *top : tops)
+        if (std::find(bottoms.begin(), bottoms.end(), top) != bottoms.end())
+            inPlace.emplace_back(top, top->shape());
+    layers_[index]->ClearFailure();
+    layers_[index]->Reshape(bottoms, tops);
+    // A layer that reads and writes one blob can't give it another shape than it reads.
+    return !layers_[index]->failed() &&
+           std::all_of(inPlace.begin(), inPlace.end(), [](const auto &blob) {
+               return Check(blob.first->shape() == blob.second, "top.shape() == bottom.shape()",
+                            "A layer that works in place has to keep the shape.");
+           });
 }
 
 template <typename Dtype>

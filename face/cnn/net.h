@@ -75,6 +75,7 @@ private:
     void AppendBottom(const LayerModel &record, int layer, int bottom, Wiring &wiring);
     bool AppendTop(const LayerModel &record, int layer, int top, Wiring *wiring);
     int AddBlob(const std::string &name);
+    bool ReshapeLayer(size_t index);
     Layer<Dtype> *FirstLayer(const std::string &name) const;
     int LastLayer() const { return static_cast<int>(layers_.size()) - 1; }
 

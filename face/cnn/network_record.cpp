@@ -28,7 +28,10 @@ LayerModel &NetworkRecord::Add(int type, const Names &bottoms, const Names &tops
     LayerModel layer;
     LayerSetDefault(layer);
     layer.layerType = type;
-    SetName(layer.name, (bottoms == tops ? "change_" : "make_") + tops.at(0));
+    // Several layers may change one blob.
+    SetName(layer.name, bottoms == tops
+                            ? "change_" + tops.at(0) + "_" + std::to_string(m_layers.size())
+                            : "make_" + tops.at(0));
     for (const std::string &bottom : bottoms)
         SetName(layer.bottoms[layer.bottomsNumber++], bottom);
     for (const std::string &top : tops)

@@ -54,6 +54,22 @@ TEST_F(DeviceTest, SignsInTheApplicationThatTheHandleStandsFor)
     EXPECT_EQ(Sign(secondSigner), 0u);
 }
 
+TEST_F(DeviceTest, KeepsAContainerWhileOneOfItsHandlesIsOpen)
+{
+    const HAPPLICATION first = Open(Connect(), "First");
+    ASSERT_EQ(LogIn(first, kFirstPin), 0u);
+    HCONTAINER created = nullptr;
+    ECCPUBLICKEYBLOB publicKey;
+    ASSERT_EQ(SKF_CreateContainer(first, "new", &created), 0u);
+    ASSERT_EQ(SKF_GenECCKeyPair(created, SGD_SM2_1, &publicKey), 0u);
+    const HCONTAINER opened = OpenContainer(first, "new");
+    EXPECT_NE(opened, created);
+    EXPECT_EQ(SKF_CloseContainer(created), 0u);
+    EXPECT_EQ(Sign(opened), 0u);
+    EXPECT_EQ(SKF_DeleteContainer(first, "new"), 0u);
+    EXPECT_EQ(Sign(opened), ULONG{SAR_INVALIDHANDLEERR});
+}
+
 TEST_F(DeviceTest, GoesOnAfterARestartOfTheKeyButNeverWithAnotherContainer)
 {
     const DEVHANDLE device = Connect();
@@ -109,6 +125,21 @@ TEST_F(DeviceTest, LeavesNothingOpenWhenTheKeyIsPulledOut)
         ASSERT_TRUE(IsLeftAlone());
         keys.Replug(key);
     }
+}
+
+TEST_F(DeviceTest, ListsKeysThatAreAtWork)
+{
+    const HAPPLICATION first = Open(Connect(), "First");
+    key.Plan({KeyFault::Delay, 0x0202, 800});
+    std::thread work([&] { SKF_GetPINInfo(first, USER_TYPE, nullptr, nullptr, nullptr); });
+    while (key.Count(0x0202) == 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    const auto begin = std::chrono::steady_clock::now();
+    ULONG state = 0;
+    EXPECT_EQ(SKF_GetDevState("DIDU_001", &state), 0u);
+    EXPECT_EQ(state, 1u);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(400));
+    work.join();
 }
 
 TEST_F(DeviceTest, TellsWhichKeyComesAndGoes)

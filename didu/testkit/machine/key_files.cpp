@@ -16,14 +16,14 @@ std::string KeyFiles::NodeOf(const UsbIdentity &identity, KeyNodeKind kind, int 
 }
 
 KeyFiles::KeyFiles(const std::string &root, const UsbIdentity &identity, KeyNodeKind kind,
-                   int number)
+                   int number, const std::string &inquiry)
     : m_node(NodeOf(identity, kind, number)), m_files(root, identity), m_devices({m_files.Device()})
 {
     if (kind != KeyNodeKind::Usb)
-        AddScsiDevice(kind, number);
+        AddScsiDevice(kind, number, inquiry);
 }
 
-void KeyFiles::AddScsiDevice(KeyNodeKind kind, int number)
+void KeyFiles::AddScsiDevice(KeyNodeKind kind, int number, const std::string &inquiry)
 {
     const bool isDrive = kind == KeyNodeKind::CdDrive;
     const std::string host = std::to_string(number), address = host + ":0:0:0";
@@ -31,6 +31,10 @@ void KeyFiles::AddScsiDevice(KeyNodeKind kind, int number)
     const std::string unit = target + "/" + address;
     m_files.Write(unit + "/uevent", "DEVTYPE=scsi_device\n");
     m_files.Write(unit + "/type", isDrive ? "5\n" : "0\n");
+    if (!inquiry.empty()) {
+        m_files.Write(unit + "/vendor", inquiry.substr(0, 8) + "\n");
+        m_files.Write(unit + "/model", inquiry.substr(8) + "\n");
+    }
     m_files.Link(unit + "/subsystem", "/sys/bus/scsi");
     m_files.Link("/sys/bus/scsi/devices/" + address, "../../.." + unit.substr(4));
 

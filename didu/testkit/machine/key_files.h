@@ -16,8 +16,10 @@ enum class KeyNodeKind
 class KeyFiles
 {
 public:
-    // number tells the keys that are plugged in apart; it names the node.
-    KeyFiles(const std::string &root, const UsbIdentity &identity, KeyNodeKind kind, int number);
+    // number tells the keys that are plugged in apart; it names the node. inquiry is what the
+    // kernel has read from the key: vendor (8 characters) and product; empty: it isn't shown.
+    KeyFiles(const std::string &root, const UsbIdentity &identity, KeyNodeKind kind, int number,
+             const std::string &inquiry = "");
 
     // The node that such a key will have.
     static std::string NodeOf(const UsbIdentity &identity, KeyNodeKind kind, int number);
@@ -26,7 +28,7 @@ public:
     const std::vector<std::string> &Devices() const { return m_devices; }
 
 private:
-    void AddScsiDevice(KeyNodeKind kind, int number);
+    void AddScsiDevice(KeyNodeKind kind, int number, const std::string &inquiry);
 
     const std::string m_node;
     UsbDeviceFiles m_files;

@@ -8,12 +8,13 @@
 
 TEST(DebugLog, BelongsToItsOwnerAndIsNoLink)
 {
+    const int before = debug_log_level();
     const TemporaryFolder folder;
     const std::string path = folder / "log", link = folder / "link";
     std::ofstream(folder / "victim");
     std::filesystem::create_symlink(folder / "victim", link);
     EXPECT_EQ(debug_log_open(link.c_str()), -1);
-    EXPECT_EQ(debug_log_level(), 0);
+    EXPECT_EQ(debug_log_level(), before);
 
     ASSERT_EQ(debug_log_open(path.c_str()), 0);
     EXPECT_EQ(debug_log_level(), 2);

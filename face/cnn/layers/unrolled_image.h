@@ -22,7 +22,8 @@ public:
     {
         // Without a neighbourhood the whole plane is one long row.
         const Window &w = m_window;
-        if (w.kernel_h * w.kernel_w * w.stride_h * w.stride_w == 1 && w.pad_h + w.pad_w == 0) {
+        if (w.kernel_h == 1 && w.kernel_w == 1 && w.stride_h == 1 && w.stride_w == 1 &&
+            w.pad_h == 0 && w.pad_w == 0) {
             m_width *= m_height;
             m_height = 1;
         }

@@ -8,6 +8,7 @@
 #include <cstring>
 #include <gtest/gtest.h>
 #include <random>
+#include <vector>
 
 namespace
 {
@@ -43,10 +44,10 @@ int ReadResult(const std::string &bytes)
     return result;
 }
 
-// A small network that works: structure, then weights.
-std::string SmallModelFile()
+// Two small networks that work, of the layers that ours have and of the others.
+NetworkRecord UsualLayers()
 {
-    NetworkRecord record("small", {1, 3, 8, 8});
+    NetworkRecord record("usual", {1, 3, 8, 8});
     record.Convolution("data", "a", {4, 3, 3, 1, 1}, RandomValues(108), RandomValues(4));
     record.Rectifier("a", RandomValues(4));
     record.MaximumPooling("a", "b", 2, 2);
@@ -55,9 +56,42 @@ std::string SmallModelFile()
     record.Sum({"d", "e"}, "f");
     record.Product("f", "g", 6, RandomValues(6 * 64), RandomValues(6));
     record.Softmax("g", "h");
-    TemporaryStream stream;
-    record.Write(stream);
-    return stream.Content();
+    return record;
+}
+
+NetworkRecord OtherLayers()
+{
+    NetworkRecord record("others", {1, 3, 8, 8});
+    ConvolutionModel &filter = record.Add(5, {"data"}, {"a"}).conv_param;
+    filter.num_output = 3;
+    filter.kernel_h = filter.kernel_w = 3;
+    record.AddValues({3, 1, 3, 3}, RandomValues(27));
+    record.AddValues({3}, RandomValues(3));
+    record.Add(43, {"a"}, {"a"});
+    for (int i = 0; i < 4; ++i)
+        record.AddValues({1, 3, 1, 1}, RandomValues(3, 1, 2));
+    record.Add(45, {"a"}, {"a"});
+    record.Add(15, {"a"}, {"b"});
+    record.Add(34, {"b"}, {"c"});
+    record.Add(40, {"c"}, {"c"});
+    record.AddValues({3}, RandomValues(3));
+    record.AddValues({3}, RandomValues(3, 1, 2));
+    record.AddValues({1}, {1});
+    record.Add(41, {"c"}, {"c"});
+    record.AddValues({3}, RandomValues(3));
+    record.Add(33, {"c"}, {"d", "e"}).sliceModel = {2, 0, 0};
+    record.Add(3, {"d", "e"}, {"f"}).concatModel.concat_dim = 1;
+    record.Add(51, {"f"}, {"g"}).permuteModel = {4, {0, 2, 3, 1}};
+    record.Add(48, {"g"}, {"h"}).transposeModel = {4, {3, 0, 1, 2}};
+    record.Add(47, {"h"}, {"i"}).reverseModel.axis = 2;
+    record.Add(46, {"i"}, {"j"}).reshapeModel = {3, {3, -1, 4, 0}, 0, -1};
+    record.Add(49, {"j"}, {"k"}).lstmModel.num_output = 2;
+    record.AddValues({8, 4}, RandomValues(32));
+    record.AddValues({8, 2}, RandomValues(16));
+    record.AddValues({8}, RandomValues(8));
+    record.Add(30, {"k"}, {"l"}).argMaxModel.top_k = 2;
+    record.Add(8, {"l"}, {"m"});
+    return record;
 }
 
 } // namespace
@@ -201,31 +235,50 @@ TEST(NetModelTest, MeanFiles)
 
 // Whatever stands in a file, nothing but its own values is read and written: meant to run under the
 // address sanitizer too.
-TEST(NetModelTest, DamagedFilesDoNoHarm)
+class DamagedFileTest : public testing::TestWithParam<NetworkRecord (*)()>
 {
-    const std::string good = SmallModelFile();
-    const std::vector<unsigned char> image(8 * 8 * 3, 100);
+};
+
+TEST_P(DamagedFileTest, DoesNoHarm)
+{
+    NetworkRecord record = GetParam()();
+    TemporaryStream file;
+    record.Write(file);
+    const std::string good = file.Content();
+    const size_t structure = Written(record.Structure()).size();
+    const std::vector<unsigned char> image(50000, 100);
     std::mt19937 random(7);
     int refused = 0, worked = 0;
     testing::internal::CaptureStdout(); // the runtime has much to say
     for (int i = 0; i < 10000; ++i) {
         std::string bad = good;
         // Most bytes are values, which may be anything: the structure before them is what counts.
-        const size_t range = i % 2 ? 700 : bad.size();
-        for (int k = 0; k <= i % 3; ++k)
+        const size_t range = i % 4 ? structure : bad.size();
+        for (int k = 0; k <= i % 3 && i > 0; ++k)
             bad[random() % range] = static_cast<char>(random());
-        if (i % 10 == 0)
+        if (i % 10 == 9)
             bad.resize(random() % bad.size());
         TemporaryStream stream(bad);
         void *extractor = YvExtractorInitF(stream, 0);
         refused += !extractor;
-        if (!extractor || YvExtractorGetDim(extractor) > 10000)
-            continue;
-        std::vector<float> feature(YvExtractorGetDim(extractor) + 10000);
-        worked += YvExtractFeature(extractor, image.data(), 8, 8, 3, feature.data()) == 0;
+        ASSERT_TRUE(extractor || i > 0) << testing::internal::GetCapturedStdout();
+        int shape[3] = {};
+        YvExtractorGetShape(extractor, shape);
+        const double pixels = 1.0 * shape[0] * shape[1];
+        const int size = YvExtractorGetDim(extractor);
+        // Larger ones may work too, but take long.
+        if (pixels > 0 && pixels * 3 <= image.size() && size < 10000) {
+            std::vector<float> feature(size);
+            const int result = YvExtractFeature(extractor, image.data(), shape[0], shape[1],
+                                                shape[2], feature.data());
+            worked += result == 0;
+            EXPECT_TRUE(result == 0 || i > 0) << "the undamaged file";
+        }
         YvExtractorRelease(&extractor);
     }
     testing::internal::GetCapturedStdout();
     EXPECT_GT(refused, 1000);
     EXPECT_GT(worked, 1000);
 }
+
+INSTANTIATE_TEST_SUITE_P(, DamagedFileTest, testing::Values(UsualLayers, OtherLayers));

@@ -99,6 +99,11 @@ TEST(NetTest, RefusesWhatCanNotRun)
              param.num_output = param.kernel_h = param.kernel_w = 1;
              param.stride_w = 0;
          }},
+        {"A layer that works in place has to keep the shape.",
+         [](auto &record) {
+             record.Split("data", {"a", "b"});
+             record.Add(3, {"a", "b"}, {"a"});
+         }},
         // As read from a file, where this layer has no block.
         {"Filter dimensions cannot be zero.",
          [](auto &record) { record.Add(11, {"data"}, {"a"}).conv_param = {}; }},
