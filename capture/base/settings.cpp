@@ -1,5 +1,6 @@
 #include "capture/base/settings.h"
 
+#include "capture/base/rules/shared_settings.h"
 #include "capture/base/vgtool.h"
 #include "capture/base/ztool.h"
 
@@ -222,4 +223,11 @@ bool AutoFocusAvailable(int deviceType)
 {
     static constexpr std::array<int, 9> types = {5, 10, 11, 20, 21, 300, 301, 302, 303};
     return g_bEnableAutoFocus && std::find(types.begin(), types.end(), deviceType) != types.end();
+}
+
+Resolution BrandResolution()
+{
+    Resolution resolution;
+    resolution.x = resolution.y = g_iDpi;
+    return resolution;
 }
