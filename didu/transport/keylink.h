@@ -127,7 +127,11 @@ int pal_dev_monitor_wait(pal_dev_monitor *monitor, int32_t timeoutMs, char *name
 void pal_dev_monitor_cancel(pal_dev_monitor *monitor);
 void pal_dev_monitor_stop(pal_dev_monitor *monitor);
 
-typedef struct pal_mutex pal_mutex;
+/* Ready for use when all zero. */
+typedef struct pal_mutex
+{
+    int64_t state[8];
+} pal_mutex;
 void pal_mutex_lock(pal_mutex *mutex);
 void pal_mutex_unlock(pal_mutex *mutex);
 void pal_sleep_ms(uint32_t milliseconds);
@@ -149,7 +153,9 @@ FILE *pal_fopen(const char *path, const char *mode);
 
 int debug_log_level(void);
 void debug_log_msg(const char *tag, const char *format, ...)
-#ifdef __GNUC__
+#if defined __MINGW32__
+    __attribute__((format(gnu_printf, 2, 3)))
+#elif defined __GNUC__
     __attribute__((format(printf, 2, 3)))
 #endif
     ;

@@ -1,0 +1,128 @@
+// Writes the tables of a trained cascade as C++ source: cascade-tables LBP CASCADE.xml SOURCE.cpp
+
+#include "face/detect/lbpscan/tables.h"
+
+#include <opencv2/core.hpp>
+
+#include <cmath>
+#include <fstream>
+#include <iostream>
+#include <stdexcept>
+#include <vector>
+
+namespace
+{
+
+template <typename Value>
+void WriteTable(std::ostream &out, const char *declaration, const std::vector<Value> &values)
+{
+    out << "extern const " << declaration << " = {";
+    for (size_t i = 0; i < values.size(); i++)
+        out << (i % 12 ? " " : "\n    ") << values[i] << ',';
+    out << "\n};\n";
+}
+
+template <typename Value>
+void WriteValue(std::ostream &out, const char *declaration, Value value)
+{
+    out << "extern const " << declaration << " = " << value << ";\n";
+}
+
+std::vector<double> Numbers(const cv::FileNode &node)
+{
+    std::vector<double> numbers;
+    node >> numbers;
+    return numbers;
+}
+
+// The published form of a cascade whose trees have one node and look at brightness patterns.
+struct PatternCascade
+{
+    int width = 0, height = 0;
+    std::vector<int> firstTrees, treeCounts, nodeFeatures, subsets, wholeLeaves, blocks;
+    std::vector<double> thresholds, leaves;
+
+    explicit PatternCascade(const cv::FileNode &root);
+
+private:
+    void AddTree(const cv::FileNode &tree);
+};
+
+PatternCascade::PatternCascade(const cv::FileNode &root)
+    : width(root["width"]), height(root["height"])
+{
+    if (std::string(root["stageType"]) != "BOOST" || std::string(root["featureType"]) != "LBP" ||
+        int(root["featureParams"]["maxCatCount"]) != 256)
+        throw std::runtime_error("not a boosted cascade of brightness patterns");
+    for (const cv::FileNode &stage : root["stages"]) {
+        firstTrees.push_back(static_cast<int>(nodeFeatures.size()));
+        treeCounts.push_back(static_cast<int>(stage["weakClassifiers"].size()));
+        // Sums that equal the threshold but for rounding have to pass.
+        thresholds.push_back(double(stage["stageThreshold"]) - 1e-5);
+        for (const cv::FileNode &tree : stage["weakClassifiers"])
+            AddTree(tree);
+    }
+    for (const cv::FileNode &feature : root["features"])
+        for (const double number : Numbers(feature["rect"]))
+            blocks.push_back(static_cast<int>(number));
+}
+
+void PatternCascade::AddTree(const cv::FileNode &tree)
+{
+    // Left and right, the feature, and eight words of the subset that goes left.
+    const std::vector<double> node = Numbers(tree["internalNodes"]);
+    if (node.size() != 11)
+        throw std::runtime_error("a tree has more than one node");
+    nodeFeatures.push_back(static_cast<int>(node[2]));
+    for (size_t i = 3; i < node.size(); i++)
+        subsets.push_back(static_cast<int>(node[i]));
+    for (const double leaf : Numbers(tree["leafValues"])) {
+        leaves.push_back(leaf);
+        wholeLeaves.push_back(static_cast<int>(std::lround(leaf * YvleafUnits)));
+    }
+}
+
+void WritePatternCascade(const std::string &file, std::ostream &out)
+{
+    const cv::FileStorage storage(file, cv::FileStorage::READ);
+    const PatternCascade cascade(storage["cascade"]);
+    WriteValue(out, "int YvstageType", 0);
+    WriteValue(out, "int YvfeatureTppe", 1);
+    WriteValue(out, "int YvorigWinSize_w", cascade.width);
+    WriteValue(out, "int YvorigWinSize_h", cascade.height);
+    WriteValue(out, "int Yvncategories", 256);
+    WriteValue(out, "unsigned char YvisStumpBased", 1);
+    WriteValue(out, "int stages_count", cascade.firstTrees.size());
+    WriteTable(out, "int Yvfirst_stages[]", cascade.firstTrees);
+    WriteTable(out, "int Yvntress_stages[]", cascade.treeCounts);
+    WriteTable(out, "double Yvthreashold_stages[]", cascade.thresholds);
+    WriteValue(out, "int nodes_count", cascade.nodeFeatures.size());
+    WriteTable(out, "int YvfeatureIdx_node[]", cascade.nodeFeatures);
+    WriteTable(out, "double Yvleaves[]", cascade.leaves);
+    WriteTable(out, "int Yvleaves_int[]", cascade.wholeLeaves);
+    WriteTable(out, "int Yvsubsets[]", cascade.subsets);
+    WriteValue(out, "int features_count", cascade.blocks.size() / 4);
+    WriteTable(out, "int Yvfeatures_LBP[][4]", cascade.blocks);
+}
+
+} // namespace
+
+int main(int argc, char **argv)
+{
+    if (argc != 4 || std::string(argv[1]) != "LBP") {
+        std::cerr << "cascade-tables LBP CASCADE SOURCE\n";
+        return 2;
+    }
+    try {
+        std::ofstream out(argv[3]);
+        out.precision(17);
+        out << "// Made by cascade-tables of " << argv[2] << "\n\n";
+        WritePatternCascade(argv[2], out);
+        if (!out.flush())
+            throw std::runtime_error("can't be written");
+    } catch (const std::exception &error) {
+        std::cerr << argv[2] << ": " << error.what() << '\n';
+        return 1;
+    }
+    return 0;
+}
