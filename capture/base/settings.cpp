@@ -35,8 +35,12 @@ std::string g_strAboutInfo;
 std::string g_strIconBase64;
 std::string g_strIconPath;
 int g_iLanguage = 0;
-const char g_languageFileNames[4][260] = {":/VidorraQT.qm", ":/VidorraQT.qm",
-                                          ":/TraditionalChinese.qm", ":/English.qm"};
+const char g_languageFileNames[][260] = {
+    ":/VidorraQT.qm",
+#define LANGUAGE(name, textEnding, pictureEnding, hasBlanks, catalogue, ...) ":/" catalogue ".qm",
+#include "capture/base/rules/languages.def"
+#undef LANGUAGE
+};
 QString g_strRootImageDir;
 QString g_strLogPath;
 QString g_strNewLine = "\n";

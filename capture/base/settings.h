@@ -38,8 +38,8 @@ extern std::string g_strVersion;
 extern std::string g_strAboutInfo;
 extern std::string g_strIconBase64;
 extern std::string g_strIconPath;
-extern int g_iLanguage; // 1 simplified Chinese, 2 traditional Chinese, 3 English; 0 not chosen
-extern const char g_languageFileNames[4][260];
+extern int g_iLanguage;                       // see LanguageOf; 0 not chosen
+extern const char g_languageFileNames[][260]; // catalogues by that number
 extern QString g_strRootImageDir;
 extern QString g_strLogPath;
 extern QString g_strNewLine;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/base/rules/json_record.h"
+#include "capture/base/rules/output_rule.h"
 
 // Stored with every rule: the numbers must keep their meaning.
 enum CutType
@@ -22,23 +22,9 @@ enum DocumentType
     COLOR_PAGE = 1,
     CARD = 2
 };
-enum NameRule
-{
-    RUNNING_NUMBER = 0,
-    TIME_STAMP = 1,
-    CUSTOM_NAME = 2 // asked for at each capture
-};
-
-struct ValueRange
-{
-    int lowest, highest;
-
-    int Clamp(int value) const { return value < lowest ? lowest : qMin(value, highest); }
-    bool Holds(int value) const { return value >= lowest && value <= highest; }
-};
 
 // What one capture button asks for.
-struct CaptureRule : JsonRecord
+struct CaptureRule : OutputRule
 {
     int id = 0;      // gives the button its short-cut
     int device = -1; // the camera's slot; none is stated in a rule that somebody wrote by hand
@@ -59,16 +45,10 @@ struct CaptureRule : JsonRecord
     bool useOcr = false;
     bool mergeCards = false;
 
-    QString folder;
-    int fileType = 0; // see FileFormat
-    static constexpr ValueRange kJpegQuality{20, 100};
-    int jpegQuality = 90;
-    int nameRule = RUNNING_NUMBER;
-    QString namePrefix;
-
     template <class Self, class Member>
     static void List(Self &self, Member &&member)
     {
+        OutputRule::List(self, member);
         member("BtnID", self.id);
         member("DeviceIdx", self.device);
         member("name", self.name);
@@ -86,10 +66,5 @@ struct CaptureRule : JsonRecord
         member("UseWaterMark", self.useWatermark);
         member("UseOCR", self.useOcr);
         member("CardMerge", self.mergeCards);
-        member("SavePath", self.folder);
-        member("FileType", self.fileType);
-        member("JpgQuality", self.jpegQuality);
-        member("FileNameRule", self.nameRule);
-        member("FileNamePrefix", self.namePrefix);
     }
 };

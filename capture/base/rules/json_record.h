@@ -3,6 +3,8 @@
 #include <QJsonArray>
 #include <QJsonObject>
 #include <QString>
+#include <QStringList>
+#include <QVariant>
 #include <optional>
 
 // Reads and writes records that stand in a JSON document. A record lists its members once, each
@@ -50,9 +52,17 @@ inline void Read(const QJsonValue &stored, QJsonArray &value)
 {
     value = stored.toArray();
 }
+inline void Read(const QJsonValue &stored, QStringList &value)
+{
+    value = stored.toVariant().toStringList();
+}
 inline void Read(const QJsonValue &stored, std::optional<QString> &value)
 {
     value = stored.isString() ? std::optional(stored.toString()) : std::nullopt;
+}
+inline void Read(const QJsonValue &stored, std::optional<bool> &value)
+{
+    value = stored.isBool() ? std::optional(stored.toBool()) : std::nullopt;
 }
 inline void Read(const QJsonValue &stored, std::optional<int> &value)
 {
@@ -63,6 +73,10 @@ template <class Value>
 void Write(QJsonObject &object, const char *key, const Value &value)
 {
     object[QLatin1String(key)] = value;
+}
+inline void Write(QJsonObject &object, const char *key, const QStringList &value)
+{
+    object[QLatin1String(key)] = QJsonArray::fromStringList(value);
 }
 template <class Value>
 void Write(QJsonObject &object, const char *key, const std::optional<Value> &value)
@@ -84,12 +98,19 @@ Record FromJson(const QJsonObject &object, Record defaults = {})
     return defaults;
 }
 
+// Writes the record's members over those of the object.
+template <class Record>
+void WriteMembers(const Record &record, QJsonObject &object)
+{
+    using json_members::Write;
+    Record::List(record,
+                 [&object](const char *key, const auto &value) { Write(object, key, value); });
+}
+
 template <class Record>
 QJsonObject ToJson(const Record &record)
 {
-    using json_members::Write;
     QJsonObject object = record.unknown;
-    Record::List(record,
-                 [&object](const char *key, const auto &value) { Write(object, key, value); });
+    WriteMembers(record, object);
     return object;
 }

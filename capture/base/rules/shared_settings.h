@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/base/rules/capture_rule.h"
+#include "capture/base/rules/output_rule.h"
 
 // What holds for all capture buttons. Each section of the settings is a record with a name:
 //
@@ -35,8 +35,8 @@ struct MergeSettings : JsonRecord
     int cardMergeType = 0;  // 0 one above the other, 1 beside each other
     int cardOutputList = 0; // 0 the list that is shown, 1 single pictures, 2 pages
     bool removeSingleCards = false;
-    bool turnCards = false; // upright
-    bool asA4 = false;
+    std::optional<bool> turnCards; // upright; none is stated in built-in documents: no
+    std::optional<bool> asA4;      // the same
 
     template <class Self, class Member>
     static void List(Self &self, Member &&member)
@@ -78,6 +78,8 @@ constexpr MergeFolder kOfdFolder{&MergeSettings::ofdFolder, "ofd_document"};
 constexpr MergeFolder kCardFolder{&MergeSettings::cardFolder, "cards"};
 constexpr MergeFolder kWordFolder{&MergeSettings::wordFolder, "word_document"};
 constexpr MergeFolder kTextPdfFolder{&MergeSettings::textPdfFolder, "double_docker_pdf_document"};
+constexpr MergeFolder kMergeFolders[] = {kPdfFolder,  kTifFolder,  kOfdFolder,
+                                         kCardFolder, kWordFolder, kTextPdfFolder};
 
 struct TimedShots : JsonRecord
 {

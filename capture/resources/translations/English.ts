@@ -346,6 +346,27 @@ Please choose another.</translation>
     </message>
 </context>
 <context>
+    <name>CImageListView</name>
+    <message>
+        <source>note</source>
+        <translation>Note</translation>
+    </message>
+    <message>
+        <source>This will delete %1 files selected, do you want to continue?</source>
+        <translation>%1 selected files will be deleted. Continue?</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>Can not delete file: 
+%1</source>
+        <translation>The file can&apos;t be deleted:
+%1</translation>
+    </message>
+</context>
+<context>
     <name>CMultiPageIdxEditDlg</name>
     <message>
         <source>Before</source>
@@ -390,27 +411,6 @@ Please choose another.</translation>
     <message>
         <source>Please enter destination page index!</source>
         <translation>Please enter a page number.</translation>
-    </message>
-</context>
-<context>
-    <name>CImageListView</name>
-    <message>
-        <source>note</source>
-        <translation>Note</translation>
-    </message>
-    <message>
-        <source>This will delete %1 files selected, do you want to continue?</source>
-        <translation>%1 selected files will be deleted. Continue?</translation>
-    </message>
-    <message>
-        <source>Error</source>
-        <translation>Error</translation>
-    </message>
-    <message>
-        <source>Can not delete file: 
-%1</source>
-        <translation>The file can&apos;t be deleted:
-%1</translation>
     </message>
 </context>
 <context>
@@ -584,6 +584,27 @@ Some of them take effect when the application is restarted.</translation>
     <message>
         <source>Select Color</source>
         <translation>Choose a color</translation>
+    </message>
+</context>
+<context>
+    <name>Configuration</name>
+    <message>
+        <source>Can not mkdir for saving image.</source>
+        <translation>The folder for pictures can&apos;t be created.</translation>
+    </message>
+    <message>
+        <source>Cannot Load Profile!</source>
+        <translation>The settings can&apos;t be read.</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>Can not Update Profile! 
+Please ensure that the program has sufficient permissions.</source>
+        <translation>The settings can&apos;t be saved.
+Please make sure that the program may write there.</translation>
     </message>
 </context>
 <context>
@@ -763,20 +784,6 @@ Some of them take effect when the application is restarted.</translation>
 Would you like to upgrade to the latest?</source>
         <translation>The settings come from an older version and may not fit this application.
 Do you want to replace them with the latest ones?</translation>
-    </message>
-    <message>
-        <source>Can not mkdir for saving image.</source>
-        <translation>The folder for pictures can&apos;t be created.</translation>
-    </message>
-    <message>
-        <source>Cannot Load Profile!</source>
-        <translation>The settings can&apos;t be read.</translation>
-    </message>
-    <message>
-        <source>Can not Update Profile! 
-Please ensure that the program has sufficient permissions.</source>
-        <translation>The settings can&apos;t be saved.
-Please make sure that the program may write there.</translation>
     </message>
     <message>
         <source>Error(%1): Restore default settings failed.</source>

@@ -346,6 +346,27 @@ please retry</source>
     </message>
 </context>
 <context>
+    <name>CImageListView</name>
+    <message>
+        <source>note</source>
+        <translation>提示</translation>
+    </message>
+    <message>
+        <source>This will delete %1 files selected, do you want to continue?</source>
+        <translation>將刪除選取的%1個檔案，是否繼續？</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>Can not delete file: 
+%1</source>
+        <translation>無法刪除檔案：
+%1</translation>
+    </message>
+</context>
+<context>
     <name>CMultiPageIdxEditDlg</name>
     <message>
         <source>Before</source>
@@ -390,27 +411,6 @@ please retry</source>
     <message>
         <source>Please enter destination page index!</source>
         <translation>請輸入目標頁碼。</translation>
-    </message>
-</context>
-<context>
-    <name>CImageListView</name>
-    <message>
-        <source>note</source>
-        <translation>提示</translation>
-    </message>
-    <message>
-        <source>This will delete %1 files selected, do you want to continue?</source>
-        <translation>將刪除選取的%1個檔案，是否繼續？</translation>
-    </message>
-    <message>
-        <source>Error</source>
-        <translation>錯誤</translation>
-    </message>
-    <message>
-        <source>Can not delete file: 
-%1</source>
-        <translation>無法刪除檔案：
-%1</translation>
     </message>
 </context>
 <context>
@@ -584,6 +584,27 @@ Some configures will take effect after you restart the application.</source>
     <message>
         <source>Select Color</source>
         <translation>選擇色彩</translation>
+    </message>
+</context>
+<context>
+    <name>Configuration</name>
+    <message>
+        <source>Can not mkdir for saving image.</source>
+        <translation>無法建立儲存圖片的資料夾。</translation>
+    </message>
+    <message>
+        <source>Cannot Load Profile!</source>
+        <translation>無法讀取設定檔！</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>Can not Update Profile! 
+Please ensure that the program has sufficient permissions.</source>
+        <translation>無法儲存設定檔！
+請確認程式有足夠的權限。</translation>
     </message>
 </context>
 <context>
@@ -763,20 +784,6 @@ Some configures will take effect after you restart the application.</source>
 Would you like to upgrade to the latest?</source>
         <translation>目前設定來自舊版本，可能與本程式不相容。
 是否升級到最新設定？</translation>
-    </message>
-    <message>
-        <source>Can not mkdir for saving image.</source>
-        <translation>無法建立儲存圖片的資料夾。</translation>
-    </message>
-    <message>
-        <source>Cannot Load Profile!</source>
-        <translation>無法讀取設定檔！</translation>
-    </message>
-    <message>
-        <source>Can not Update Profile! 
-Please ensure that the program has sufficient permissions.</source>
-        <translation>無法儲存設定檔！
-請確認程式有足夠的權限。</translation>
     </message>
     <message>
         <source>Error(%1): Restore default settings failed.</source>

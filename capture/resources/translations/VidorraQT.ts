@@ -346,6 +346,27 @@ please retry</source>
     </message>
 </context>
 <context>
+    <name>CImageListView</name>
+    <message>
+        <source>note</source>
+        <translation>提示</translation>
+    </message>
+    <message>
+        <source>This will delete %1 files selected, do you want to continue?</source>
+        <translation>将删除选中的%1个文件，是否继续？</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>Can not delete file: 
+%1</source>
+        <translation>无法删除文件：
+%1</translation>
+    </message>
+</context>
+<context>
     <name>CMultiPageIdxEditDlg</name>
     <message>
         <source>Before</source>
@@ -390,27 +411,6 @@ please retry</source>
     <message>
         <source>Please enter destination page index!</source>
         <translation>请输入目标页码。</translation>
-    </message>
-</context>
-<context>
-    <name>CImageListView</name>
-    <message>
-        <source>note</source>
-        <translation>提示</translation>
-    </message>
-    <message>
-        <source>This will delete %1 files selected, do you want to continue?</source>
-        <translation>将删除选中的%1个文件，是否继续？</translation>
-    </message>
-    <message>
-        <source>Error</source>
-        <translation>错误</translation>
-    </message>
-    <message>
-        <source>Can not delete file: 
-%1</source>
-        <translation>无法删除文件：
-%1</translation>
     </message>
 </context>
 <context>
@@ -584,6 +584,27 @@ Some configures will take effect after you restart the application.</source>
     <message>
         <source>Select Color</source>
         <translation>选择颜色</translation>
+    </message>
+</context>
+<context>
+    <name>Configuration</name>
+    <message>
+        <source>Can not mkdir for saving image.</source>
+        <translation>无法创建保存图片的文件夹。</translation>
+    </message>
+    <message>
+        <source>Cannot Load Profile!</source>
+        <translation>无法读取配置文件！</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>Can not Update Profile! 
+Please ensure that the program has sufficient permissions.</source>
+        <translation>无法保存配置文件！
+请确认程序有足够的权限。</translation>
     </message>
 </context>
 <context>
@@ -763,20 +784,6 @@ Some configures will take effect after you restart the application.</source>
 Would you like to upgrade to the latest?</source>
         <translation>当前配置来自旧版本，可能与本程序不兼容。
 是否升级到最新配置？</translation>
-    </message>
-    <message>
-        <source>Can not mkdir for saving image.</source>
-        <translation>无法创建保存图片的文件夹。</translation>
-    </message>
-    <message>
-        <source>Cannot Load Profile!</source>
-        <translation>无法读取配置文件！</translation>
-    </message>
-    <message>
-        <source>Can not Update Profile! 
-Please ensure that the program has sufficient permissions.</source>
-        <translation>无法保存配置文件！
-请确认程序有足够的权限。</translation>
     </message>
     <message>
         <source>Error(%1): Restore default settings failed.</source>

@@ -1,6 +1,7 @@
 #include "capture/ui/list/result_buttons.h"
 
 #include "capture/base/app_log.h"
+#include "capture/base/rules/shared_settings.h"
 #include "capture/base/settings.h"
 #include "capture/ui/open_file.h"
 
@@ -84,7 +85,7 @@ void ZRectButton::ReadOCRTask(const QJsonObject &jsTask)
     } else {
         m_iOCRStatus = OCR_SUCCEEDED;
         m_strResultFile = result["ResultFile"].toString();
-        if (jsTask["OCRSetting"].toObject()["AutoOpenResult"].toBool())
+        if (Section<OcrSettings>(jsTask).openResult)
             OpenResult(m_strResultFile, "SetData");
     }
 }

@@ -5,6 +5,7 @@
 #include "capture/base/style.h"
 #include "capture/base/widgets/base_dialog.h"
 #include "capture/base/ztool.h"
+#include "capture/pipeline/capture_order.h"
 #include "capture/pipeline/image_task_manager.h"
 #include "capture/pipeline/imagepro.h"
 #include "capture/ui/list/image_list_widget.h"
@@ -14,7 +15,6 @@
 
 #include <QBoxLayout>
 #include <QFile>
-#include <QJsonArray>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -27,12 +27,6 @@ namespace
 {
 
 constexpr int kMinimumSpacing = 600; // between two captures or merges, in milliseconds
-constexpr int kNameByDialog = 2;     // "FileNameRule"
-
-QJsonArray ToJson(const CutPageRect &rect)
-{
-    return {rect.x, rect.y, rect.width, rect.height, rect.angle};
-}
 
 // Asks for one line of text until the check finds nothing wrong with it; empty when the user gives
 // up. The check may change the text and answers what to complain about.
@@ -86,41 +80,38 @@ bool VidorraQTMainWindow::CaptureImage(QJsonObject jsRule, bool bFromFile)
     const QScopedValueRollback<bool> capturing(m_bCapturing, true);
 
     m_pFunctions->GetData(jsRule);
-    if (jsRule["FileNameRule"].toInt() == kNameByDialog) {
+    CaptureOrder order(jsRule);
+    if (order.rule.nameRule == CUSTOM_NAME) {
         const QString name = GetCustomFileNameByPopDlg();
         if (name.isEmpty())
             return false;
-        jsRule["CustomFileName"] = name;
+        order.rule.customName = name;
     }
 
     cv::Mat frame;
-    if (!(bFromFile ? ReadInputFile(frame, jsRule) : TakeFrame(frame, jsRule)))
+    if (!(bFromFile ? ReadInputFile(frame, order) : TakeFrame(frame, order)))
         return false;
-    return QueueCapture(frame, jsRule);
+    return QueueCapture(frame, order);
 }
 
-// Writes what the operator sees on the preview into the rule.
-bool VidorraQTMainWindow::DescribePreview(QJsonObject &jsRule)
+// Writes what the operator sees on the preview into the order.
+bool VidorraQTMainWindow::DescribePreview(CaptureOrder &order)
 {
-    const int cutType = m_pVideoFrame->GetCutPageType();
-    jsRule["SetCutPageType"] = cutType;
-    if (cutType == CVideoFrame::CUT_CUSTOM) {
-        CutPageRect rect;
-        m_pVideoFrame->GetCustomRect(rect);
-        jsRule["CutRect"] = ToJson(rect);
-    }
+    order.rule.cutType = m_pVideoFrame->GetCutPageType();
+    if (order.rule.cutType == CUT_FIXED)
+        m_pVideoFrame->GetCustomRect(order.press.cutRectangle.emplace());
     int width = 0, height = 0;
     m_pVideoFrame->GetCurrentResolutions(m_iCurrentDevice, width, height);
-    jsRule["SetResolution"] = QJsonArray{m_iCurrentDevice, width, height};
+    order.press.size = {m_iCurrentDevice, width, height};
     if (width > 0 && height > 0)
         return true;
     v4Log(QString("Error resolution (%1,%2)").arg(width).arg(height), "CaptureImage", __LINE__);
     return false;
 }
 
-bool VidorraQTMainWindow::TakeFrame(cv::Mat &frame, QJsonObject &jsRule)
+bool VidorraQTMainWindow::TakeFrame(cv::Mat &frame, CaptureOrder &order)
 {
-    if (!DescribePreview(jsRule))
+    if (!DescribePreview(order))
         return false;
     if (m_pVideoFrame->HasStalled())
         Tell(tr("error"), tr("The camera sends no new pictures. Nothing was captured."));
@@ -131,7 +122,7 @@ bool VidorraQTMainWindow::TakeFrame(cv::Mat &frame, QJsonObject &jsRule)
     return !frame.empty();
 }
 
-bool VidorraQTMainWindow::ReadInputFile(cv::Mat &frame, QJsonObject &jsRule)
+bool VidorraQTMainWindow::ReadInputFile(cv::Mat &frame, CaptureOrder &order)
 {
     const QString path = GetInputFileNameByPopDlg();
     if (path.isEmpty())
@@ -149,15 +140,15 @@ bool VidorraQTMainWindow::ReadInputFile(cv::Mat &frame, QJsonObject &jsRule)
 
     // With a camera open, the file stands in for its frame; else only the rule counts.
     if (m_pVideoFrame->GetDeviceStatus(m_iCurrentDevice) == 0)
-        return DescribePreview(jsRule);
-    if (jsRule["SetCutPageType"].toInt() == CVideoFrame::CUT_CUSTOM)
-        jsRule["SetCutPageType"] = CVideoFrame::CUT_FULL_IMAGE;
-    jsRule["SetResolution"] = QJsonArray{m_iCurrentDevice, frame.cols, frame.rows};
+        return DescribePreview(order);
+    if (order.rule.cutType == CUT_FIXED)
+        order.rule.cutType = CUT_NONE;
+    order.press.size = {m_iCurrentDevice, frame.cols, frame.rows};
     return true;
 }
 
 // Puts a placeholder into the list at once and hands the frame to the workers.
-bool VidorraQTMainWindow::QueueCapture(cv::Mat frame, QJsonObject jsRule)
+bool VidorraQTMainWindow::QueueCapture(cv::Mat frame, CaptureOrder &order)
 {
     const int angle = m_pVideoFrame->GetVideoRotateAngle();
     QPixmap thumbnail;
@@ -167,11 +158,11 @@ bool VidorraQTMainWindow::QueueCapture(cv::Mat frame, QJsonObject jsRule)
         thumbnail = thumbnail.transformed(QTransform().rotate(angle), Qt::SmoothTransformation);
 
     const int group = AddPlaceholder(isScaled ? thumbnail : m_emptyPicture, -1, m_bIsMultiPageList);
-    jsRule["RotateAngle"] = angle;
-    jsRule["Multipage"] = m_bIsMultiPageList;
-    jsRule["IsScaled"] = isScaled;
-    jsRule["ModuleIdx"] = group;
-    if (!m_taskManager->AddOneTask(frame, jsRule, kTileWidth, kTileHeight))
+    order.press.angle = angle;
+    order.press.forPageList = m_bIsMultiPageList;
+    order.press.hasThumbnail = isScaled;
+    order.press.tileGroup = group;
+    if (!AddImageTask(frame, order.ToJson()))
         return false;
     m_captures->Add(group, m_bIsMultiPageList, m_iCardRun);
     return true;

@@ -2,6 +2,7 @@
 
 #include "capture/base/settings.h"
 #include "capture/base/widgets/button_group.h"
+#include "capture/pipeline/capture_order.h"
 #include "capture/ui/mainwindow/auto_capture_thread.h"
 #include "capture/ui/mainwindow/buttons_box.h"
 #include "capture/ui/mainwindow/functions_container.h"
@@ -29,31 +30,29 @@ constexpr int kTimingShotTick = 1000;
 
 void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
 {
-    int cutType = jsRule["SetCutPageType"].toInt();
-    if (cutType < CVideoFrame::CUT_FULL_IMAGE || cutType > CVideoFrame::CUT_BOOK)
+    CaptureOrder order(jsRule);
+    int &cutType = order.rule.cutType;
+    if (cutType < CUT_NONE || cutType > CUT_BOOK)
         return;
-    if (g_bNoBookFlatten && cutType == CVideoFrame::CUT_BOOK) {
-        cutType = CVideoFrame::CUT_FULL_IMAGE;
-        jsRule["SetCutPageType"] = cutType;
-    }
+    if (g_bNoBookFlatten && cutType == CUT_BOOK)
+        cutType = CUT_NONE;
     EndCaptureRun();
 
-    m_jsCurrentRule = jsRule;
-    m_jsCurrentRule["config"] = m_jsConfig["config"].toObject();
+    order.press.settings = m_config.Settings();
+    m_jsCurrentRule = order.ToJson();
     m_pFunctions->SetData(m_jsCurrentRule);
-    m_pFunctions->setVisible(jsRule["DeviceIdx"].toInt(-1) == 0);
+    m_pFunctions->setVisible(order.rule.device == 0);
     ApplyRuleToPreview();
     CheckCardMergeMode();
 }
 
 void VidorraQTMainWindow::ApplyRuleToPreview()
 {
-    const int cutType = m_jsCurrentRule["SetCutPageType"].toInt();
-    if (cutType != m_pVideoFrame->GetCutPageType())
-        m_pVideoFrame->SetCutPageTypeAndUI(cutType);
-    const QString resolution = m_jsCurrentRule["default_resolution"].toString();
-    if (!resolution.isEmpty())
-        m_pVideoFrame->SetDefaultResolution(resolution);
+    const auto rule = FromJson<CaptureRule>(m_jsCurrentRule);
+    if (rule.cutType != m_pVideoFrame->GetCutPageType())
+        m_pVideoFrame->SetCutPageTypeAndUI(rule.cutType);
+    if (rule.resolution && !rule.resolution->isEmpty())
+        m_pVideoFrame->SetDefaultResolution(*rule.resolution);
 }
 
 // Ends a timed or automatic run as if the operator had clicked the capture button.
@@ -90,7 +89,7 @@ void VidorraQTMainWindow::on_captureImage()
         m_timingShotTimer.stop();
         ShowCaptureModeInfo();
     } else {
-        m_iTimeToNextShot = m_iTimingShotInterval;
+        m_iTimeToNextShot = 1000 * Settings<TimedShots>().seconds;
         m_timingShotTimer.start(kTimingShotTick);
     }
 }
@@ -134,7 +133,7 @@ void VidorraQTMainWindow::on_timingShotTimeOut()
 {
     m_iTimeToNextShot -= kTimingShotTick;
     if (m_iTimeToNextShot <= 0) {
-        m_iTimeToNextShot = m_iTimingShotInterval;
+        m_iTimeToNextShot = 1000 * Settings<TimedShots>().seconds;
         if (SingleShot())
             ++m_iCaptureCount;
         if (!m_timingShotTimer.isActive())
@@ -156,11 +155,14 @@ void VidorraQTMainWindow::on_shortCutQWE()
     if (!m_pDocButtons->GetButtonDataById(index, rule))
         return;
     const bool isCurrent = index == m_pDocButtons->GetCurrentCheckedButton(0);
-    if (isCurrent)
+    if (isCurrent) {
         // The operator may have chosen another cut on the preview; it stays.
-        rule["SetCutPageType"] = m_pVideoFrame->GetCutPageType();
-    else
+        auto current = FromJson<CaptureRule>(rule);
+        current.cutType = m_pVideoFrame->GetCutPageType();
+        rule = ToJson(current);
+    } else {
         m_pDocButtons->SetButtonChecked(index, true);
+    }
     const int cardRun = m_iCardRun;
     on_rulesChanged(rule);
     if (isCurrent && cardRun != 0 && m_iCardRun != 0) {
@@ -173,7 +175,7 @@ void VidorraQTMainWindow::on_shortCutQWE()
 void VidorraQTMainWindow::on_cutTypeChanged(int iCutType)
 {
     // A book gives two pages.
-    if (iCutType == CVideoFrame::CUT_BOOK && !m_bIsMultiPageList)
+    if (iCutType == CUT_BOOK && !m_bIsMultiPageList)
         m_pListSelector->ClickButtonByIndex(1);
 }
 

@@ -1,19 +1,18 @@
 #include "capture/ui/mainwindow/main_window.h"
 
 #include "capture/base/app_log.h"
+#include "capture/base/rules/capture_rule.h"
 #include "capture/pipeline/imagepro.h"
 #include "capture/ui/list/image_list_widget.h"
 
 #include <QApplication>
 #include <QFile>
-#include <QJsonArray>
 #include <QLabel>
 #include <QScopedValueRollback>
 
 namespace
 {
 
-constexpr int kNameByDialog = 2; // "FileNameRule"
 constexpr int kDialogPause = 500;
 
 } // namespace
@@ -21,7 +20,7 @@ constexpr int kDialogPause = 500;
 // A card rule begins a new run of cards: a first side that was waiting for its second is forgotten.
 void VidorraQTMainWindow::CheckCardMergeMode()
 {
-    m_iCardRun = m_jsCurrentRule["CardMerge"].toBool() ? ++m_iLastCardRun : 0;
+    m_iCardRun = FromJson<CaptureRule>(m_jsCurrentRule).mergeCards ? ++m_iLastCardRun : 0;
     ShowCardTip();
 }
 
@@ -66,7 +65,7 @@ void VidorraQTMainWindow::MergeWaitingCards()
 {
     if (m_bMergingCards)
         return;
-    const bool asks = Settings("MergeSavePath")["FileNameRule"].toInt() == kNameByDialog;
+    const bool asks = Settings<MergeSettings>().nameRule == CUSTOM_NAME;
     if (asks && QApplication::activeModalWidget()) {
         QTimer::singleShot(kDialogPause, this, &VidorraQTMainWindow::MergeWaitingCards);
         return;
@@ -95,7 +94,7 @@ bool VidorraQTMainWindow::QueueCardMerge(int iPair, const CardPair &pair)
             return false;
         }
     }
-    const QJsonObject settings = Settings("MergeSavePath");
+    const auto settings = Settings<MergeSettings>();
     QString name = GetMergedFileName(settings);
     if (name.isEmpty())
         return false;
@@ -103,26 +102,25 @@ bool VidorraQTMainWindow::QueueCardMerge(int iPair, const CardPair &pair)
     if (!barcode.isEmpty())
         name = barcode;
 
-    QJsonObject task;
-    task["CustomFileName"] = name;
-    task["MultiSrc"] = QJsonArray::fromStringList(files);
-    task["MultiType"] = settings["CardMergeType"].toInt() == 1 ? 1 : 0;
-    task["OutputMultiList"] = IsMergedCardForMultiPageList();
-    task["SavePath"] = MergeFolder("MergeCardSavePath", "cards");
-    task["MergeMargin"] = settings["tbMargin"].toInt();
-    task["FileNameRule"] = 2; // "CustomFileName"
-    task["MergeAsA4"] = settings["MergeAsA4"].toBool();
-    task["FileType"] = 0;
-    task["IsCardMerge"] = true;
-    task["PairNumber"] = iPair; // comes back with the result
-    return AddImageTask(cv::Mat(), task);
+    MergeOrder order;
+    order.kind = settings.cardMergeType == 1 ? MERGE_LEFT_RIGHT : MERGE_TOP_BOTTOM;
+    order.sources = files;
+    order.forPageList = IsMergedCardForMultiPageList();
+    order.folder = kCardFolder.In(settings, GetImageRootDir);
+    order.nameRule = CUSTOM_NAME;
+    order.customName = name;
+    order.margin = settings.topBottomMargin;
+    order.asA4 = settings.asA4.value_or(false);
+    order.mark.isCard = true;
+    order.mark.cardPair = iPair;
+    return AddImageTask(cv::Mat(), ToJson(order));
 }
 
 // The card's barcode, when cards are named by it and it can be a name. The second side counts only
 // when the first has none.
 QString VidorraQTMainWindow::CardBarcode(const CardPair &pair) const
 {
-    if (!Settings("BarcodeSetting")["BarcodeAsFileName"].toBool())
+    if (!Settings<BarcodeSettings>().nameFiles)
         return QString();
     for (const CardSide &side : pair.side) {
         QString text;
@@ -134,7 +132,7 @@ QString VidorraQTMainWindow::CardBarcode(const CardPair &pair) const
 
 bool VidorraQTMainWindow::IsMergedCardForMultiPageList() const
 {
-    const int list = Settings("MergeSavePath")["CardOutputList"].toInt();
+    const int list = Settings<MergeSettings>().cardOutputList;
     if (list == 0)
         return m_bIsMultiPageList;
     if (list != 1 && list != 2)
@@ -147,7 +145,7 @@ void VidorraQTMainWindow::FinishCardPair(int iPair, bool bMerged)
     const CardPair pair = m_mergingPairs.take(iPair);
     if (!bMerged)
         return; // both sides stay, so that nothing is lost
-    if (Settings("MergeSavePath")["RemoveSingleCard"].toBool())
+    if (Settings<MergeSettings>().removeSingleCards)
         for (const CardSide &side : pair.side)
             if (side.pModule)
                 ListOf(side.bIsMultiPage)->RemoveOneModule(side.pModule);

@@ -19,7 +19,6 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QMessageBox>
-#include <QTranslator>
 
 namespace
 {
@@ -41,6 +40,9 @@ VidorraQTMainWindow::VidorraQTMainWindow(QWidget *parent)
     : QMainWindow(parent),
       m_strConfigPath(QString("%1/VidorraV4/VidorraV4_%2.data")
                           .arg(QDir::homePath(), QString::number(g_iDeviceBrand))),
+      m_config({[this](auto &stored, auto &version) { return WantsUpgrade(stored, version); },
+                [this] { return SelectLanguageForFirstTime(); }, [this] { UpdateLanguageState(); },
+                [this](auto &failure) { Tell(tr("error"), failure, QMessageBox::Critical); }}),
       m_captures(std::make_unique<CaptureQueue>())
 {
     m_bReady = LoadConfig(m_strConfigPath);
@@ -112,8 +114,6 @@ VidorraQTMainWindow::~VidorraQTMainWindow()
     delete m_pAutoCapture;
     // Tiles and preview may tell the window of their end, so they end before it.
     delete takeCentralWidget();
-
-    RemoveTranslators();
 }
 
 // Every accepted capture becomes a page, also when the window is closed right after it. The window

@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/main_window.h"
 
 #include "capture/base/app_log.h"
+#include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/base/widgets/base_dialog.h"
@@ -11,38 +12,13 @@
 #include <QBoxLayout>
 #include <QComboBox>
 #include <QPushButton>
-#include <QTranslator>
-
-namespace
-{
-
-const char *const kLanguageNames[] = {"简体中文", "繁體中文", "English"};
-
-// The toolkit's own texts: standard buttons and dialogs.
-const char *ToolkitCatalogue(int language)
-{
-    return language == 2   ? ":/resource/others/qt_zh_TW.qm"
-           : language == 3 ? ":/resource/others/qt_uk.qm"
-                           : ":/resource/others/qt_zh_CN.qm";
-}
-
-QTranslator *Install(const QString &catalogue)
-{
-    auto *translator = new QTranslator(qApp);
-    if (!translator->load(catalogue))
-        v4Log(QString("Can not load translation: %1").arg(catalogue), "Install", __LINE__);
-    QCoreApplication::installTranslator(translator);
-    return translator;
-}
-
-} // namespace
 
 int VidorraQTMainWindow::SelectLanguageForFirstTime()
 {
     ZBaseDialog dialog(g_iUiStyle);
     auto *languages = new QComboBox(&dialog);
-    for (const char *name : kLanguageNames)
-        languages->addItem(name);
+    for (const Language &language : kLanguages)
+        languages->addItem(language.name);
     languages->setMinimumWidth(200);
     auto *accept = new QPushButton(tr("OK"), &dialog);
     connect(accept, &QPushButton::clicked, &dialog, &QDialog::accept);
@@ -62,49 +38,33 @@ int VidorraQTMainWindow::SelectLanguageForFirstTime()
 
 void VidorraQTMainWindow::UpdateLanguageState()
 {
-    const int oldLanguage = g_iLanguage;
-    g_iLanguage = m_jsConfig["language"].toInt(1);
-    for (int i = 0; i < 3; ++i)
-        if (m_languageActions[i])
-            m_languageActions[i]->setChecked(g_iLanguage == i + 1);
-
-    if (g_iLanguage == oldLanguage && m_pTranslator)
-        return;
-    RemoveTranslators();
-    const int catalogue = g_iLanguage >= 0 && g_iLanguage <= 3 ? g_iLanguage : 1;
-    m_pTranslator = Install(g_languageFileNames[catalogue]);
-    m_pToolkitTranslator = Install(ToolkitCatalogue(catalogue));
-}
-
-void VidorraQTMainWindow::RemoveTranslators()
-{
-    for (QTranslator **translator : {&m_pTranslator, &m_pToolkitTranslator}) {
-        delete *translator; // leaves the application by itself
-        *translator = nullptr;
-    }
+    const int oldLanguage = std::exchange(g_iLanguage, m_config.Language());
+    for (int i = 0; i < m_languageActions.size(); ++i)
+        m_languageActions[i]->setChecked(g_iLanguage == i + 1);
+    if (g_iLanguage != oldLanguage || !m_translators.AreInstalled())
+        m_translators.Install(g_iLanguage);
 }
 
 bool VidorraQTMainWindow::SetLanguage(int iLanguage)
 {
-    if (m_jsConfig.isEmpty()) {
-        v4Log("Error: on language changed: m_jsConfig is invalid.", "SetLanguage", __LINE__);
+    if (m_config.IsEmpty()) {
+        v4Log("Error: on language changed: there is no configuration.", "SetLanguage", __LINE__);
         return false;
     }
     if (iLanguage == g_iLanguage)
         return false;
-    m_jsConfig["language"] = iLanguage;
+    m_config.SetLanguage(iLanguage);
     UpdateLanguageState();
     return SaveConfig(m_strConfigPath);
 }
 
 void VidorraQTMainWindow::on_languageChanged()
 {
-    auto *const *action = std::find(std::begin(m_languageActions), std::end(m_languageActions),
-                                    qobject_cast<QAction *>(sender()));
-    if (action == std::end(m_languageActions))
+    const int index = m_languageActions.indexOf(qobject_cast<QAction *>(sender()));
+    if (index < 0)
         return;
-    if (!SetLanguage(int(action - m_languageActions) + 1)) {
-        (*action)->setChecked(true); // a click on the checked entry has unchecked it
+    if (!SetLanguage(index + 1)) {
+        m_languageActions[index]->setChecked(true); // a click on the checked entry has unchecked it
         return;
     }
 

@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/main_window.h"
 
 #include "capture/base/app_log.h"
+#include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/base/widgets/button_group.h"
@@ -235,8 +236,8 @@ QLayout *VidorraQTMainWindow::SetupListToolBar()
 void VidorraQTMainWindow::SetupCaptureButtons()
 {
     const int rows = g_iUiLayout == 2 ? 8 : 1;
-    m_pDocButtons = new CButtonsBox(this, m_jsConfig["DOC"].toArray(), rows);
-    m_pPorButtons = new CButtonsBox(this, m_jsConfig["POR"].toArray(), rows);
+    m_pDocButtons = new CButtonsBox(this, m_config.DocumentRules(), rows);
+    m_pPorButtons = new CButtonsBox(this, m_config.PortraitRules(), rows);
     m_pDocButtons->SetShortCut();
     m_pDocButtons->setPalette(QPalette(QColor(245, 245, 245)));
     m_pPorButtons->hide();
@@ -343,7 +344,7 @@ QLayout *VidorraQTMainWindow::SetupRightColumn()
 void VidorraQTMainWindow::SetupFloatingWidgets()
 {
     m_pFunctions = new ZFunctionsContainer(this);
-    m_pFunctions->setFixedSize(g_iLanguage == 3 ? 360 : 270, 35);
+    m_pFunctions->setFixedSize(LanguageOf(g_iLanguage).hasBlanks ? 360 : 270, 35);
 
     m_pFloatButton = new ZFloatButton(QPixmap(SkinPicture("imagelist_switch_icon")),
                                       QPixmap(SkinPicture("imagelist_switch_icon_hover")), this);

@@ -1,5 +1,7 @@
 #include "capture/ui/mainwindow/main_window.h"
 
+#include "capture/base/rules/languages.h"
+#include "capture/base/rules/built_in_texts.h"
 #include "capture/base/settings.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/auto_capture_thread.h"
@@ -60,12 +62,11 @@ void VidorraQTMainWindow::SetupTitleMenu()
     QMenu *languages = menu->addMenu(tr("Language"));
     languages->setFixedWidth(150);
     languages->setStyleSheet(menu->styleSheet());
-    const char *const names[] = {"简体中文", "繁體中文", "English"};
-    for (int i = 0; i < 3; ++i) {
-        QAction *action = languages->addAction(names[i]);
+    for (const Language &language : kLanguages) {
+        QAction *action = languages->addAction(language.name);
         action->setCheckable(true);
         connect(action, &QAction::triggered, this, &Window::on_languageChanged);
-        m_languageActions[i] = action;
+        m_languageActions.append(action);
     }
     menu->addSeparator();
 
@@ -85,11 +86,8 @@ void VidorraQTMainWindow::AddOtherAppActions(QMenu *pMenu)
         const QString program = FindProgram(app["app_file"].toString());
         if (program.isEmpty())
             continue;
-        const char *nameKey = g_iLanguage == 2   ? "name_tc"
-                              : g_iLanguage == 3 ? "name_en"
-                                                 : "name_sc";
-        QAction *action = AddAction(app[nameKey].toString(app["name"].toString()), {}, this,
-                                    &VidorraQTMainWindow::on_otherAppStart);
+        const QString name = TextInLanguage(app, "name", LanguageOf(g_iLanguage).textEnding);
+        QAction *action = AddAction(name, {}, this, &VidorraQTMainWindow::on_otherAppStart);
         action->setProperty("program", program);
         action->setProperty("arguments", QProcess::splitCommand(app["arg"].toString()));
         action->setProperty("this_app_action", app["this_app_action"].toString());

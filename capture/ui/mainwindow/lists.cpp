@@ -36,7 +36,7 @@ void VidorraQTMainWindow::on_refreshImageListByPageNumber()
 void VidorraQTMainWindow::on_importImage()
 {
     QStringList files = QFileDialog::getOpenFileNames(this, tr("Select import image files"),
-                                                      m_jsCurrentRule["SavePath"].toString("."),
+                                                      FromJson<OutputRule>(m_jsCurrentRule).folder,
                                                       tr("Images (*.jpg *.jpeg *.png *.bmp)"));
     for (const QString &known : m_pMultiPageList->GetAllFileName())
         files.removeAll(known);

@@ -1,6 +1,10 @@
 #pragma once
 
+#include "capture/base/rules/merge_order.h"
+#include "capture/base/rules/shared_settings.h"
 #include "capture/base/widgets/title_bar.h"
+#include "capture/ui/mainwindow/configuration.h"
+#include "capture/ui/mainwindow/translators.h"
 
 #include <QHash>
 #include <QJsonObject>
@@ -26,11 +30,11 @@ class QLabel;
 class QMenu;
 class QSplitter;
 class QToolButton;
-class QTranslator;
 class ZButtonGroup;
 class ZFloatButton;
 class ZFunctionsContainer;
 class ZOCRThreadManager;
+struct CaptureOrder;
 struct OnePicture;
 struct OneTaskPicture;
 
@@ -57,7 +61,7 @@ public:
     void show(); // maximised
     static WindowStretchRectState getCurrentStretchState() { return m_stretchRectState; }
 
-    // configuration.cpp
+    // window_configuration.cpp
     bool LoadConfig(QString strPath);
     bool SaveConfig(QString strPath);
     void UpdateConfig(QJsonObject jsConfig);
@@ -77,7 +81,7 @@ public:
     static bool CompareDeviceStatus(const int (&first)[5], const int (&second)[5]);
 
 public slots:
-    // configuration.cpp
+    // window_configuration.cpp
     void on_settingDialog();
 
     // language.cpp
@@ -193,19 +197,13 @@ private:
     void CreateConnect();
     void ConnectLists();
 
-    // configuration.cpp
-    static int ReadConfig(const QString &strPath, QJsonObject &jsConfig); // 0: read
-    bool LoadStoredConfig(const QString &strPath);
-    bool LoadDefaultConfig();
-    void SetDamagedConfigAside(const QString &strPath);
-    bool WantsUpgrade(const QString &strVersion);
-    void ApplyLoadedConfig();
-    void MergeExtraConfig(const QString &strPath);
-    void ReadDerivedSettings();
-    QJsonObject Settings(const QString &strSection) const; // an object of "config"
-
-    // language.cpp
-    void RemoveTranslators();
+    // window_configuration.cpp
+    bool WantsUpgrade(const QString &strStored, const QString &strVersion);
+    template <class Record>
+    Record Settings() const // those that all capture buttons share
+    {
+        return Section<Record>(m_config.Settings());
+    }
 
     // capture_modes.cpp
     void ApplyRuleToPreview();
@@ -220,10 +218,10 @@ private:
 
     // capture.cpp
     bool CaptureImage(QJsonObject jsRule, bool bFromFile); // true when the capture was accepted
-    bool DescribePreview(QJsonObject &jsRule);
-    bool TakeFrame(cv::Mat &frame, QJsonObject &jsRule);
-    bool ReadInputFile(cv::Mat &frame, QJsonObject &jsRule);
-    bool QueueCapture(cv::Mat frame, QJsonObject jsRule);
+    bool DescribePreview(CaptureOrder &order);
+    bool TakeFrame(cv::Mat &frame, CaptureOrder &order);
+    bool ReadInputFile(cv::Mat &frame, CaptureOrder &order);
+    bool QueueCapture(cv::Mat frame, CaptureOrder &order);
     bool AddImageTask(cv::Mat frame, QJsonObject jsRules);
     QString GetCustomFileNameByPopDlg();
     QString GetInputFileNameByPopDlg();
@@ -236,11 +234,9 @@ private:
     CGraphicsModule *ShowPictures(const OneTaskPicture &pictures);
 
     // merges.cpp
-    QString GetMergedFileName(const QJsonObject &jsMergeSettings);
-    QString MergeFolder(const char *pathKey, const char *defaultFolder) const;
+    QString GetMergedFileName(const MergeSettings &settings);
     QStringList PicturesToMerge(int iCount);
-    void MergePictures(int iMultiType, int iFileType, const char *pathKey,
-                       const char *defaultFolder, const char *marginKey = nullptr);
+    void MergePictures(MergeKind kind, int iFileType, const MergeFolder &folder);
 
     // card_merge.cpp
     struct CardSide
@@ -265,6 +261,9 @@ private:
 
     // ocr.cpp
     void AddOCRTask(CGraphicsModule *pModule, QJsonObject jsTask);
+    void RecognizeText(CGraphicsModule *pModule, const QJsonObject &setting);
+    bool RecognizeTexts(int iType, const QList<CGraphicsModule *> &modules,
+                        const QJsonObject &setting);
     bool DoMultiOCR(int iType, QList<CGraphicsModule *> modules);
     void EnableOCRMerge(bool bEnable);
     void DoOCRMerge(int iType);
@@ -289,25 +288,19 @@ private:
     // What the window knows
     bool m_bReady = false;
     QString m_strConfigPath;
-    bool m_bKeepStoredConfig = false; // it is damaged and has no backup
-    QJsonObject m_jsConfig;
-    QJsonObject
-        m_jsStoredConfig; // as this window last read or wrote it; empty: to be replaced whole
+    Configuration m_config;
     QJsonObject m_jsLastRename;
-    QTranslator *m_pTranslator = nullptr;        // the application's own texts
-    QTranslator *m_pToolkitTranslator = nullptr; // standard buttons and dialogs
+    Translators m_translators;
     int m_iCurrentDevice = 0;
     bool m_bIsMultiPageList = false; // the list that is shown
     bool m_bFirstShow = true;
 
     // Captures
-    QJsonObject m_jsCurrentRule; // with the document's "config"; empty until a button is clicked
-    int m_iCaptureMode = 0;      // 0 single shot, 1 automatic, 2 timed
-    int m_iCaptureCount = 0;     // of the running timed or automatic run
-    int m_iTimingShotInterval = 1000;
+    QJsonObject
+        m_jsCurrentRule;     // a CaptureOrder without its press; empty until a button is clicked
+    int m_iCaptureMode = 0;  // 0 single shot, 1 automatic, 2 timed
+    int m_iCaptureCount = 0; // of the running timed or automatic run
     int m_iTimeToNextShot = 0;
-    bool m_bSingleSoundEffect = false;
-    bool m_bContinuousSoundEffect = false;
     bool m_bCapturing = false; // a capture, perhaps with a dialog, is under way
     bool m_bClosing = false;   // no new captures
     QString m_strLastInputPath;
@@ -369,6 +362,6 @@ private:
     QLabel *m_pLabelContinuousInfo = nullptr;
     QLabel *m_pLabelCardMerge = nullptr;
     QLabel *m_pLabelOCRMerge = nullptr;
-    QAction *m_languageActions[3] = {};
+    QList<QAction *> m_languageActions; // by number, from 1
     QPixmap m_emptyPicture, m_wordPicture, m_doublePdfPicture;
 };

@@ -6,7 +6,6 @@
 
 #include <QDateTime>
 #include <QFileInfo>
-#include <QJsonArray>
 
 namespace
 {
@@ -17,15 +16,14 @@ constexpr int kLastMergeNumber = 65534;
 } // namespace
 
 // The name without folder and ending; empty when there is to be no merge. The user knows why then.
-QString VidorraQTMainWindow::GetMergedFileName(const QJsonObject &jsMergeSettings)
+QString VidorraQTMainWindow::GetMergedFileName(const MergeSettings &settings)
 {
-    const int rule = jsMergeSettings["FileNameRule"].toInt();
-    if (rule == 2)
+    if (settings.nameRule == CUSTOM_NAME)
         return GetCustomFileNameByPopDlg();
-    if (rule != 0 && rule != 1)
+    if (settings.nameRule != RUNNING_NUMBER && settings.nameRule != TIME_STAMP)
         return QString();
 
-    const QString prefix = jsMergeSettings["FileNamePrefix"].toString();
+    const QString &prefix = settings.namePrefix;
     if (!prefix.isEmpty() && !CSingleImageProThread::IsLegalFileName(prefix, 260)) {
         v4Log(tr("Error: Merged file name prefix (%1) contains illegal characters, please re-set "
                  "it and try again.")
@@ -35,7 +33,7 @@ QString VidorraQTMainWindow::GetMergedFileName(const QJsonObject &jsMergeSetting
                              "re-set it and try again."));
         return QString();
     }
-    if (rule == 1)
+    if (settings.nameRule == TIME_STAMP)
         return prefix + QDateTime::currentDateTime().toString("yyyyMMddhhmmss");
 
     static int number = 0; // shared by all merges since the program's start
@@ -65,61 +63,55 @@ QStringList VidorraQTMainWindow::PicturesToMerge(int iCount)
     return files;
 }
 
-void VidorraQTMainWindow::MergePictures(int iMultiType, int iFileType, const char *pathKey,
-                                        const char *defaultFolder, const char *marginKey)
+void VidorraQTMainWindow::MergePictures(MergeKind kind, int iFileType, const MergeFolder &folder)
 {
-    const bool isPair = marginKey != nullptr;
+    const bool isPair = kind == MERGE_TOP_BOTTOM || kind == MERGE_LEFT_RIGHT;
     const QStringList files = PicturesToMerge(isPair ? 2 : 0);
     if (files.isEmpty())
         return;
-    const QJsonObject settings = Settings("MergeSavePath");
+    const auto settings = Settings<MergeSettings>();
     const QString name = GetMergedFileName(settings);
     if (name.isEmpty())
         return;
 
-    QJsonObject task;
-    task["CustomFileName"] = name;
-    task["MultiSrc"] = QJsonArray::fromStringList(files);
-    task["MultiType"] = iMultiType;
-    task["SavePath"] = MergeFolder(pathKey, defaultFolder);
-    task["FileNameRule"] = 2; // "CustomFileName"
-    task["FileType"] = iFileType;
+    MergeOrder order;
+    order.kind = kind;
+    order.sources = files;
+    order.folder = folder.In(settings, GetImageRootDir);
+    order.fileType = iFileType;
+    order.nameRule = CUSTOM_NAME;
+    order.customName = name;
     if (isPair) {
-        task["MergeMargin"] = settings[marginKey].toInt();
-        task["MergeAsA4"] = settings["MergeAsA4"].toBool();
+        order.margin =
+            kind == MERGE_TOP_BOTTOM ? settings.topBottomMargin : settings.leftRightMargin;
+        order.asA4 = settings.asA4.value_or(false);
     }
-    AddImageTask(cv::Mat(), task);
-}
-
-QString VidorraQTMainWindow::MergeFolder(const char *pathKey, const char *defaultFolder) const
-{
-    const QJsonValue folder = Settings("MergeSavePath")[pathKey];
-    return folder.isString() ? folder.toString() : GetImageRootDir() + "/" + defaultFolder;
+    AddImageTask(cv::Mat(), ToJson(order));
 }
 
 void VidorraQTMainWindow::on_mergeTB()
 {
-    MergePictures(0, 0, "MergeCardSavePath", "cards", "tbMargin");
+    MergePictures(MERGE_TOP_BOTTOM, FORMAT_JPG, kCardFolder);
 }
 
 void VidorraQTMainWindow::on_mergeLF()
 {
-    MergePictures(1, 0, "MergeCardSavePath", "cards", "lrMargin");
+    MergePictures(MERGE_LEFT_RIGHT, FORMAT_JPG, kCardFolder);
 }
 
 void VidorraQTMainWindow::on_makeMultiPagePDF()
 {
-    MergePictures(2, 3, "MergePdfSavePath", "pdf_document");
+    MergePictures(MERGE_PDF, FORMAT_PDF, kPdfFolder);
 }
 
 void VidorraQTMainWindow::on_makeMultiPageTIF()
 {
-    MergePictures(3, 2, "MergeTifSavePath", "tif_document");
+    MergePictures(MERGE_TIF, FORMAT_TIF, kTifFolder);
 }
 
 void VidorraQTMainWindow::on_mergeOfd()
 {
-    MergePictures(4, 5, "MergeOfdSavePath", "ofd_document");
+    MergePictures(MERGE_OFD, FORMAT_OFD, kOfdFolder);
 }
 
 void VidorraQTMainWindow::on_mergeWord()
@@ -134,11 +126,11 @@ void VidorraQTMainWindow::on_mergeDoublePdf()
 
 void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsData)
 {
-    const bool isCard = jsData["IsCardMerge"].toBool();
-    if (isCard)
-        FinishCardPair(jsData["PairNumber"].toInt(), bMergedOk);
+    const auto mark = FromJson<MergeMark>(jsData);
+    if (mark.isCard)
+        FinishCardPair(mark.cardPair.value_or(0), bMergedOk);
     if (!bMergedOk)
         Tell(tr("Merge Image Failed"), tr("Merge Image Failed"));
-    else if (!isCard && m_bIsMultiPageList)
+    else if (!mark.isCard && m_bIsMultiPageList)
         on_changeImageList(); // to the list that receives the merged picture
 }

@@ -49,10 +49,14 @@ void VidorraQTMainWindow::AddOCRTask(CGraphicsModule *pModule, QJsonObject jsTas
 
 void VidorraQTMainWindow::on_doOCR(CGraphicsModule *pModule)
 {
+    RecognizeText(pModule, m_config.Settings()[OcrSettings::kName].toObject());
+}
+
+void VidorraQTMainWindow::RecognizeText(CGraphicsModule *pModule, const QJsonObject &setting)
+{
     if (!pModule)
         return;
     const QFileInfo source(pModule->GetOCRSourceImageFile());
-    const QJsonObject setting = Settings("OCRSetting");
     QString complaint;
     if (!source.exists())
         complaint = tr("File is not exist : %1").arg(source.filePath());
@@ -77,7 +81,7 @@ void VidorraQTMainWindow::on_doOCR(CGraphicsModule *pModule)
                      {"SourceFile", source.filePath()},
                      {"SaveDir", source.absolutePath()},
                      {"ResultFileBaseName", name},
-                     {"OCRSetting", setting},
+                     {OcrSettings::kName, setting},
                      {"id", lastId + 1}};
     const QString cache = pModule->GetOCRCacheFolder();
     if (!cache.isEmpty() && QFileInfo::exists(cache))
@@ -98,6 +102,12 @@ void VidorraQTMainWindow::on_doOCRSelected()
 
 bool VidorraQTMainWindow::DoMultiOCR(int iType, QList<CGraphicsModule *> modules)
 {
+    return RecognizeTexts(iType, modules, m_config.Settings()[OcrSettings::kName].toObject());
+}
+
+bool VidorraQTMainWindow::RecognizeTexts(int iType, const QList<CGraphicsModule *> &modules,
+                                         const QJsonObject &setting)
+{
     if (iType < 0 || iType > 3) {
         v4Log(QString("Error: unknown ocr file type here : %1.").arg(iType), "DoMultiOCR",
               __LINE__);
@@ -110,7 +120,7 @@ bool VidorraQTMainWindow::DoMultiOCR(int iType, QList<CGraphicsModule *> modules
     for (CGraphicsModule *module : modules) {
         const int status = module->GetOCRStatus();
         if (status == OCR_NONE || status == OCR_FAILED)
-            on_doOCR(module);
+            RecognizeText(module, setting);
     }
     return true;
 }
@@ -131,16 +141,9 @@ void VidorraQTMainWindow::DoOCRMerge(int iType)
         return;
 
     // The pages are recognised into the kind of document that they are merged into.
-    const QJsonValue keptConfig = m_jsConfig["config"];
-    QJsonObject config = keptConfig.toObject();
-    QJsonObject setting = config["OCRSetting"].toObject();
-    setting["OCRResultFileType"] = iType;
-    config["OCRSetting"] = setting;
-    m_jsConfig["config"] = config;
-    const bool started = DoMultiOCR(iType, modules);
-    m_jsConfig["config"] = keptConfig;
-
-    if (!started) {
+    auto setting = Settings<OcrSettings>();
+    setting.resultType = iType;
+    if (!RecognizeTexts(iType, modules, ToJson(setting))) {
         RefreshOCRMergeTooltip(false, tr("merge ocr failed, view log for more information."), true);
         return;
     }
@@ -197,16 +200,16 @@ bool VidorraQTMainWindow::AddOCRMergeTask(int iType)
         return fail("Image list is empty");
     if (iType < 0 || iType > 3)
         return fail(QString("Error: unknown merge file type : %1, merge failed.").arg(iType));
-    QJsonObject setting = Settings("OCRSetting");
-    if (setting.isEmpty())
+    auto setting = Settings<OcrSettings>();
+    if (setting.unknown.isEmpty())
         return fail("Error: Can not get ocr setting when merge ocr result.");
-    setting["OCRResultFileType"] = iType;
-    const QJsonObject mergeSettings = Settings("MergeSavePath");
+    setting.resultType = iType;
+    const auto mergeSettings = Settings<MergeSettings>();
     const QString name = GetMergedFileName(mergeSettings);
     if (name.isEmpty())
         return fail("Error: Can not get custom file name when merge ocr result.");
-    const QString folder = iType == 0   ? mergeSettings["MergeWordSavePath"].toString()
-                           : iType == 1 ? mergeSettings["MergeDoublePdfSavePath"].toString()
+    const QString folder = iType == 0   ? mergeSettings.wordFolder.value_or(QString())
+                           : iType == 1 ? mergeSettings.textPdfFolder.value_or(QString())
                                         : QString();
     if (folder.isEmpty())
         return fail("Error: Can not get save path when merge ocr result.");
@@ -223,7 +226,7 @@ bool VidorraQTMainWindow::AddOCRMergeTask(int iType)
                                      {"CacheFolder", module->GetOCRCacheFolder()}});
     const QJsonObject task{{"type", TASK_OCR},  {"OCRTaskType", 1},
                            {"SaveDir", folder}, {"ResultFileBaseName", name},
-                           {"id", 1},           {"OCRSetting", setting},
+                           {"id", 1},           {OcrSettings::kName, ToJson(setting)},
                            {"FilesInfo", files}};
     button["task"] = task;
 

@@ -123,8 +123,8 @@ void VidorraQTMainWindow::on_renameAllImageByPageNumber()
         Tell("", tr("no file selected"));
         return;
     }
-    RenameDialog dialog(m_jsLastRename,
-                        ProposedFolder(m_jsCurrentRule["SavePath"].toString(), modules.size()));
+    RenameDialog dialog(m_jsLastRename, ProposedFolder(FromJson<OutputRule>(m_jsCurrentRule).folder,
+                                                       modules.size()));
     while (dialog.exec() == QDialog::Accepted) {
         QString error;
         const int code =

@@ -1,5 +1,6 @@
 #include "capture/ui/mainwindow/main_window.h"
 
+#include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/base/widgets/button_group.h"
 #include "capture/base/widgets/float_button.h"
@@ -63,7 +64,7 @@ void VidorraQTMainWindow::SetTitleName()
         product = QString::fromStdString(g_strTitleName);
         maker.clear();
     }
-    if (g_iLanguage == 3 && !maker.isEmpty())
+    if (LanguageOf(g_iLanguage).hasBlanks && !maker.isEmpty())
         maker += ' ';
     m_pTitleBar->setTitleContent(maker + product, 12);
 }

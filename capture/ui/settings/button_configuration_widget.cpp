@@ -31,13 +31,6 @@ enum Device
     Document = 0,
     Portrait = 1
 };
-enum FileType
-{
-    Jpg = 0,
-    Bmp = 1,
-    Tif = 2,
-    Pdf = 3
-};
 
 } // namespace
 
@@ -110,7 +103,7 @@ void CButtonConfigurationWidget::SetupNaming(QGridLayout *layout, int row)
     m_pFileType->addItems({".jpg", ".bmp", ".tif", ".pdf", ".png"});
     m_pFileType->setToolTip(tr("Choose File Type"));
     m_pJpgQuality = new QSlider(Qt::Horizontal, this);
-    m_pJpgQuality->setRange(CaptureRule::kJpegQuality.lowest, CaptureRule::kJpegQuality.highest);
+    m_pJpgQuality->setRange(OutputRule::kJpegQuality.lowest, CaptureRule::kJpegQuality.highest);
     m_pJpgQuality->setToolTip(tr("set .jpg image quality"));
     m_pJpgQualityValue = new QLabel(this);
 
@@ -290,18 +283,18 @@ void CButtonConfigurationWidget::on_fileNameTypeChanged(int idx)
 
 void CButtonConfigurationWidget::on_fileTypeChanged(int idx)
 {
-    if (g_iOcrEngine == 1 && idx > Bmp)
+    if (g_iOcrEngine == 1 && idx > FORMAT_BMP)
         m_pUseOcr->setChecked(false);
     EnableForFileType(idx);
 }
 
 void CButtonConfigurationWidget::EnableForFileType(int idx)
 {
-    m_pJpgQuality->setEnabled(idx == Jpg);
-    m_pJpgQualityValue->setEnabled(idx == Jpg);
-    m_pCardMerge->setEnabled(idx != Tif && idx != Pdf);
+    m_pJpgQuality->setEnabled(idx == FORMAT_JPG);
+    m_pJpgQualityValue->setEnabled(idx == FORMAT_JPG);
+    m_pCardMerge->setEnabled(idx != FORMAT_TIF && idx != FORMAT_PDF);
     if (g_iOcrEngine == 1)
-        m_pUseOcr->setEnabled(idx == Jpg || idx == Bmp);
+        m_pUseOcr->setEnabled(idx == FORMAT_JPG || idx == FORMAT_BMP);
 }
 
 void CButtonConfigurationWidget::on_colorModeChanged(int) {}

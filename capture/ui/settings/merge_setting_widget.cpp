@@ -186,8 +186,8 @@ void ZMergeSettingWidget::SetRules(QJsonObject rules)
     m_pCardMergeType->setCurrentIndex(merges.cardMergeType);
     m_pCardOutputList->setCurrentIndex(merges.cardOutputList);
     m_pRemoveSingle->setChecked(merges.removeSingleCards);
-    m_pCorrectDirection->setChecked(merges.turnCards);
-    m_pMergeAsA4->setChecked(merges.asA4);
+    m_pCorrectDirection->setChecked(merges.turnCards.value_or(false));
+    m_pMergeAsA4->setChecked(merges.asA4.value_or(false));
 }
 
 bool ZMergeSettingWidget::GetRules(QJsonObject &rules)
