@@ -1,6 +1,7 @@
 #include "capture/base/settings.h"
 
 #include "capture/base/rules/shared_settings.h"
+#include "capture/base/skin.h"
 #include "capture/base/vgtool.h"
 #include "capture/base/ztool.h"
 
@@ -85,8 +86,7 @@ void ResetSettings()
 
 void SetUiName()
 {
-    static const char *const names[] = {"Bright", "Dark", "Third"};
-    snprintf(g_szUiName, sizeof g_szUiName, "%s", names[g_iUiStyle - 1]);
+    qstrncpy(g_szUiName, SkinName(g_iUiStyle).toLatin1(), sizeof g_szUiName);
 }
 
 bool IsBound()
@@ -177,9 +177,8 @@ int ReadAppInfo(const QJsonObject &info)
         return kBadOcrEngine;
     if (!ReadChoice(info, "ui_layout", g_iUiLayout, 2))
         return kBadLayout;
-    if (!ReadChoice(info, "ui_style", g_iUiStyle, 3))
-        return kBadStyle;
-    return kSuccess;
+    g_iUiStyle = info["ui_style"].toInt(g_iUiStyle);
+    return IsSkin(g_iUiStyle) ? kSuccess : kBadStyle;
 }
 
 } // namespace
@@ -216,9 +215,8 @@ int ParseDataFile()
 
 QString GetBuildOptionString()
 {
-    const char skin = g_iUiStyle >= 1 && g_iUiStyle <= 3 ? "BDT"[g_iUiStyle - 1] : 'O';
     const char layout = g_iUiLayout >= 1 && g_iUiLayout <= 2 ? "HV"[g_iUiLayout - 1] : 'O';
-    const char letters[] = {skin, layout, g_bNoBookFlatten ? 'N' : 'B',
+    const char letters[] = {SkinLetter(g_iUiStyle), layout, g_bNoBookFlatten ? 'N' : 'B',
                             g_iOcrEngine == 1 ? 'Z' : 'A', g_bNoBrandInfo ? 'N' : 'B'};
     return QString::fromLatin1(letters, sizeof letters);
 }

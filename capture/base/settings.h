@@ -12,7 +12,7 @@
 // Texts of type std::string hold UTF-8.
 
 extern int g_iDeviceBrand;  // selects titles, icons, splash picture and configuration file
-extern int g_iUiStyle;      // skin: 1 Bright, 2 Dark, 3 Third
+extern int g_iUiStyle;      // skin: see skin.h
 extern char g_szUiName[16]; // the skin's folder name in the resources
 extern int g_iUiLayout;     // 1 or 2
 extern int g_iOcrEngine;    // 1 or 2

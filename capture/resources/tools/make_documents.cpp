@@ -2,10 +2,10 @@
 //   make_documents OUTPUT-FOLDER
 // They share one table of capture buttons and one set of settings.
 
-#include "capture/base/rules/languages.h"
 #include "capture/base/rules/built_in_texts.h"
 #include "capture/base/rules/capture_rule.h"
 #include "capture/base/rules/config_document.h"
+#include "capture/base/rules/languages.h"
 
 #include <QCoreApplication>
 #include <QDir>

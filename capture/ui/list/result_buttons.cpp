@@ -3,6 +3,7 @@
 #include "capture/base/app_log.h"
 #include "capture/base/rules/shared_settings.h"
 #include "capture/base/settings.h"
+#include "capture/base/skin.h"
 #include "capture/ui/open_file.h"
 
 #include <QFileInfo>
@@ -218,7 +219,7 @@ void ZRectButton::PaintWheel(QPainter &painter)
 
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
-    painter.setBrush(g_iUiStyle == 1 ? QColor(31, 31, 31) : QColor(32, 96, 255));
+    painter.setBrush(SkinColor("waitingWheel"));
     painter.translate((width() - 1) / 2, (height() - 1) / 2);
     painter.rotate(m_angle);
     for (int i = 0; i < kWheelBars; ++i) {

@@ -2,8 +2,8 @@
 
 #include "capture/base/app_log.h"
 #include "capture/base/encoder.h"
-#include "capture/base/rules/languages.h"
 #include "capture/base/rules/built_in_texts.h"
+#include "capture/base/rules/languages.h"
 #include "capture/base/rules/shared_settings.h"
 #include "capture/base/settings.h"
 #include "capture/base/vgtool.h"
@@ -155,7 +155,7 @@ bool Configuration::LoadDefaults()
 void Configuration::ApplyLoaded()
 {
     ApplyResolution();
-    if (m_document.language.value_or(0) == 0)
+    if (!HasLanguage())
         m_document.language = m_owner.chooseLanguage();
     m_owner.useLanguage();
 }

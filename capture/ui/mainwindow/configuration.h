@@ -40,6 +40,7 @@ public:
     const QJsonArray &DocumentRules() const { return m_document.documentRules; }
     const QJsonArray &PortraitRules() const { return m_document.portraitRules; }
     const QJsonObject &Settings() const { return m_document.settings; } // see Section
+    bool HasLanguage() const { return m_document.language.value_or(0) != 0; }
     int Language() const { return m_document.language.value_or(1); }
     void SetLanguage(int language) { m_document.language = language; }
 

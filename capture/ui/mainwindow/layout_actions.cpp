@@ -1,15 +1,13 @@
 #include "capture/ui/mainwindow/main_window.h"
 
-#include "capture/base/rules/languages.h"
 #include "capture/base/rules/built_in_texts.h"
+#include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/ui/list/image_list_widget.h"
-#include "capture/ui/mainwindow/auto_capture_thread.h"
 #include "capture/ui/mainwindow/buttons_box.h"
 #include "capture/ui/mainwindow/functions_container.h"
+#include "capture/ui/mainwindow/list_panel.h"
 #include "capture/ui/preview/preview_frame.h"
-
-#include "capture/base/widgets/button_group.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>
@@ -128,18 +126,9 @@ void VidorraQTMainWindow::CreateConnect()
     connect(m_pPorButtons, &CButtonsBox::sg_clicked, this, &Window::on_rulesChanged);
     connect(m_pBtnCaptureImage, &QToolButton::clicked, this, &Window::on_captureImage);
     connect(m_pCaptureMenu, &QMenu::triggered, this, &Window::on_captureMenuTriggered);
-    connect(&m_timingShotTimer, &QTimer::timeout, this, &Window::on_timingShotTimeOut);
     connect(m_pTitleBar, &TitleBar::sg_setting, this, &Window::on_settingDialog);
     connect(m_pBtnSetting, &QToolButton::clicked, this, &Window::on_settingDialog);
-
-    connect(m_pAutoCapture, &AutoCaptureThread::NewDocumentFound, this,
-            &Window::on_autoCaptureNewDocumentFound);
-    connect(m_pAutoCapture, &AutoCaptureThread::NoNewDocumentFound, this,
-            &Window::on_autoCaptureNoNewDocumentFound);
-    connect(m_pAutoCapture, &AutoCaptureThread::DocumentIsCaptured, this,
-            &Window::on_autoCaptureDocumentIsCaptured);
-    connect(m_pAutoCapture, &AutoCaptureThread::ThreadStopped, this,
-            &Window::on_autoCaptureThreadStopped);
+    connect(m_pMainSplitter, &QSplitter::splitterMoved, this, &Window::on_mainSplitterMoved);
 
     connect(m_pVideoFrame, &CVideoFrame::sg_currentDeviceChanged, this, &Window::on_deviceChanged);
     connect(m_pVideoFrame, &CVideoFrame::sg_deviceOpened, this, &Window::on_deviceChanged);
@@ -147,35 +136,19 @@ void VidorraQTMainWindow::CreateConnect()
             &ZFunctionsContainer::on_cutTypeChanged);
     connect(m_pVideoFrame, &CVideoFrame::sg_cutTypeChanged, this, &Window::on_cutTypeChanged);
 
-    connect(m_pMainSplitter, &QSplitter::splitterMoved, this, &Window::on_mainSplitterMoved);
-    connect(&m_splitterTimer, &QTimer::timeout, this, &Window::on_timeoutSplitterMoving);
-    connect(&m_ocrMergeTimer, &QTimer::timeout, this, &Window::on_timeoutCheckOCRMerge);
-    connect(&m_ocrMergeTooltipTimer, &QTimer::timeout, this,
-            &Window::on_timeoutAutoHideOCRMergeTooltip);
-    ConnectLists();
-}
-
-void VidorraQTMainWindow::ConnectLists()
-{
-    using Window = VidorraQTMainWindow;
-    connect(m_pListSelector, &ZButtonGroup::sg_buttonClicked, this, &Window::on_imageListChange);
-    connect(m_pSingleList, &CImageListWidget::sg_newModuleAdded, this, &Window::on_newModuleAdded);
-    connect(m_pMultiPageList, &CImageListWidget::sg_newModuleAdded, this,
-            &Window::on_newModuleAdded);
-
-    const auto connectButton = [this](const char *name, auto *receiver, auto slot) {
-        for (const QToolButton *button : qAsConst(m_listButtons))
-            if (button->objectName() == name)
-                connect(button, &QToolButton::clicked, receiver, slot);
+    connect(m_pLists, &ListPanel::Changed, this, &Window::AdjustFloatButtonPos);
+    for (const CImageListWidget *list : {m_pLists->Singles(), m_pLists->Pages()})
+        connect(list, &CImageListWidget::sg_newModuleAdded, this, &Window::on_newModuleAdded);
+    const std::pair<const char *, void (Window::*)()> buttons[] = {
+        {"m_pBtnCleanAll", &Window::on_cleanModule},
+        {"m_pBtnMakeMultiPagePDF", &Window::on_makeMultiPagePDF},
+        {"m_pBtnMakeMultiPageTIF", &Window::on_makeMultiPageTIF},
+        {"m_pBtnMergeOfd", &Window::on_mergeOfd},
+        {"m_pBtnMergeWord", &Window::on_mergeWord},
+        {"m_pBtnMergeDoublePdf", &Window::on_mergeDoublePdf},
+        {"m_pBtnMergeTB", &Window::on_mergeTB},
+        {"m_pBtnMergeLR", &Window::on_mergeLF},
     };
-    connectButton("m_pBtnSelectAll", m_pMultiPageList, &CImageListWidget::SelectAll);
-    connectButton("m_pBtnSelectNo", m_pMultiPageList, &CImageListWidget::SelectNone);
-    connectButton("m_pBtnCleanAll", this, &Window::on_cleanModule);
-    connectButton("m_pBtnMakeMultiPagePDF", this, &Window::on_makeMultiPagePDF);
-    connectButton("m_pBtnMakeMultiPageTIF", this, &Window::on_makeMultiPageTIF);
-    connectButton("m_pBtnMergeOfd", this, &Window::on_mergeOfd);
-    connectButton("m_pBtnMergeWord", this, &Window::on_mergeWord);
-    connectButton("m_pBtnMergeDoublePdf", this, &Window::on_mergeDoublePdf);
-    connectButton("m_pBtnMergeTB", this, &Window::on_mergeTB);
-    connectButton("m_pBtnMergeLR", this, &Window::on_mergeLF);
+    for (const auto &[name, slot] : buttons)
+        connect(m_pLists->Button(name), &QToolButton::clicked, this, slot);
 }

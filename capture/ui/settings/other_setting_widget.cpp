@@ -84,8 +84,7 @@ QGroupBox *ZOtherSettingWidget::MakeWaterMarkGroup()
         {tr("top-left"), tr("top-right"), tr("center"), tr("bottom-left"), tr("bottom-right")});
     m_pAngle = MakeNumberBox(0, 360, 0, 360, group);
     m_pAngle->setToolTip(tr("WaterMark Angle"));
-    if (g_iUiStyle == 2)
-        m_pAngle->setMinimumWidth(50);
+    m_pAngle->setMinimumWidth(50);
 
     auto *layout = new QGridLayout(group);
     layout->addWidget(new QLabel(tr("Text"), group), 0, 0);
