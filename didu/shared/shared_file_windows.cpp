@@ -1,7 +1,7 @@
-#include "didu/transport/shared_windows.h"
+#include "didu/shared/shared_windows.h"
 
 #include "common/windows_text.h"
-#include "didu/transport/shared_file.h"
+#include "didu/shared/shared_file.h"
 
 #include <sddl.h>
 

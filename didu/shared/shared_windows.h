@@ -1,6 +1,6 @@
 #pragma once
 
-#include "didu/transport/windows_handle.h"
+#include "didu/shared/windows_handle.h"
 
 #include <string>
 
