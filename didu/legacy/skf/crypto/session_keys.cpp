@@ -1,6 +1,6 @@
 #include "didu/legacy/skf/crypto/session_keys.h"
 
-#include "didu/legacy/skf/card/device_commands.h"
+#include "didu/legacy/skf/crypto/open_session.h"
 
 #include <algorithm>
 
@@ -30,12 +30,6 @@ HandleTable<MAC_KEY_INFO> &Macs()
     return macs;
 }
 
-CardKey::~CardKey()
-{
-    if (m_session)
-        ZNCryptCloseSession(m_token, CardSession::Key, *m_session);
-}
-
 HANDLE Sym_ImportKey(const DeviceCall &call, const CipherChoice &choice, const ByteView &key)
 {
     Require(key.size >= std::min(choice.KeyLength(), kShortestKey), SAR_INDATALENERR);
@@ -45,9 +39,9 @@ HANDLE Sym_ImportKey(const DeviceCall &call, const CipherChoice &choice, const B
     info->bKey = key.First(std::min(key.size, choice.KeyLength())).Copy();
     if (!choice.IsOnCard())
         return SessionKeys().Add(std::move(info));
-    CardKey onCard(call.token,
-                   ZNCryptImportPlainSymKey(call.token, choice.algorithm, info->bKey));
-    info->ulSymSession = onCard.Session();
+    OpenSession onCard(call.token, CardSession::Key,
+                       ZNCryptImportPlainSymKey(call.token, choice.algorithm, info->bKey));
+    info->ulSymSession = onCard.Number();
     const HANDLE handle = SessionKeys().Add(std::move(info));
     onCard.Keep();
     return handle;
@@ -55,7 +49,7 @@ HANDLE Sym_ImportKey(const DeviceCall &call, const CipherChoice &choice, const B
 
 HANDLE SymAddInfo(const DeviceCall &call, const CipherChoice &choice, uint8_t session)
 {
-    CardKey onCard(call.token, session);
+    OpenSession onCard(call.token, CardSession::Key, session);
     auto info = std::make_shared<SYM_KEY_INFO>();
     info->hDev = call.handle;
     info->choice = choice;

@@ -44,23 +44,6 @@ HANDLE SymAddInfo(const DeviceCall &call, const CipherChoice &choice, uint8_t se
 // Begins anew; a failure leaves the key as it was, but for output that waited.
 void Sym_AlgInit(const Token &token, SYM_KEY_INFO &key, const CipherStream::Start &start);
 
-// A session key on the card for as long as this lives.
-class CardKey
-{
-public:
-    CardKey(const Token &token, uint8_t session) : m_token(token), m_session(session) {}
-    ~CardKey();
-    CardKey(const CardKey &) = delete;
-    CardKey &operator=(const CardKey &) = delete;
-
-    uint8_t Session() const { return *m_session; }
-    void Keep() { m_session.reset(); } // somebody else closes it
-
-private:
-    const Token &m_token;
-    std::optional<uint8_t> m_session;
-};
-
 // The calls that concern a session key begin by this one: its device must be live.
 class KeyCall
 {

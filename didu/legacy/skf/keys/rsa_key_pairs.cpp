@@ -1,7 +1,7 @@
 #include "didu/legacy/skf/core/export.h"
 #include "didu/legacy/skf/core/key_files.h"
 #include "didu/legacy/skf/crypto/rsa.h"
-#include "didu/legacy/skf/crypto/session_keys.h"
+#include "didu/legacy/skf/crypto/open_session.h"
 #include "didu/legacy/skf/keys/container_keys.h"
 
 #include <algorithm>
@@ -150,13 +150,13 @@ ULONG SKF_ImportRSAKeyPair(HCONTAINER hContainer, ULONG ulSymAlgId, const BYTE *
             ContainerCall container(hContainer);
             const Token &token = container.token;
             Require(ulEncryptedDataLen <= token.Limits().data);
-            const CardKey wrapping(token, ZNCryptRSAImportSymKey(token, algorithm,
+            const OpenSession wrapping(token, CardSession::Key, ZNCryptRSAImportSymKey(token, algorithm,
                                                                  PrivateKeyOf(container, true),
                                                                  {pbWrappedKey, ulWrappedKeyLen}));
             const ContainerType type =
                 ulEncryptedDataLen > kLongestPairOf1024 ? kRsa2048Keys : kRsa1024Keys;
             ReplaceKeyPair(container, false, kRsaFiles, type, [&] {
-                ZNCryptImportRSAKeyPair(token, wrapping.Session(), container.PublicKeyFile(false),
+                ZNCryptImportRSAKeyPair(token, wrapping.Number(), container.PublicKeyFile(false),
                                         container.PrivateKeyFile(false),
                                         {pbEncryptedData, ulEncryptedDataLen});
             });

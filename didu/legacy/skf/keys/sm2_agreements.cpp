@@ -1,5 +1,5 @@
-#include "didu/legacy/skf/card/device_commands.h"
 #include "didu/legacy/skf/core/export.h"
+#include "didu/legacy/skf/crypto/open_session.h"
 #include "didu/legacy/skf/crypto/session_keys.h"
 #include "didu/legacy/skf/crypto/sm2_records.h"
 #include "didu/legacy/skf/keys/agreements.h"
@@ -9,30 +9,6 @@ namespace
 
 constexpr ULONG kLongestIdentity = 32;
 constexpr uint16_t kExchangePublicKey = 4, kExchangePrivateKey = 5;
-
-// On the card, until it is kept for a second step or goes.
-class CardAgreement
-{
-public:
-    CardAgreement(const Token &token, const Sm2TemporaryPair &pair)
-        : m_token(token), session(ZNCryptSM2KeyAgreementInit(token, pair))
-    {
-    }
-    ~CardAgreement()
-    {
-        if (!isKept)
-            ZNCryptCloseSession(m_token, CardSession::Agreement, session);
-    }
-    CardAgreement(const CardAgreement &) = delete;
-    CardAgreement &operator=(const CardAgreement &) = delete;
-
-private:
-    const Token &m_token;
-
-public:
-    const uint8_t session;
-    bool isKept = false;
-};
 
 struct Peer
 {
@@ -73,11 +49,12 @@ ULONG SKF_GenerateAgreementDataWithECC(HCONTAINER hContainer, ULONG ulAlgId,
                     ulIDLen <= kLongestIdentity);
             const ContainerCall container(hContainer);
             const Sm2TemporaryPair pair = GenerateTemporarySm2Pair(container.token);
-            CardAgreement agreement(container.token, pair);
+            OpenSession agreement(container.token, CardSession::Agreement,
+                                  ZNCryptSM2KeyAgreementInit(container.token, pair));
             *phAgreementHandle = Sm2Agreements().Add(std::make_shared<SM2_EXC_INFO>(
-                SM2_EXC_INFO{KeptContainer(container), ulAlgId, agreement.session,
+                SM2_EXC_INFO{KeptContainer(container), ulAlgId, agreement.Number(),
                              ByteView(pbID, ulIDLen).Copy()}));
-            agreement.isKept = true;
+            agreement.Keep();
             FillPoint(*pTempECCPubKeyBlob, pair.point);
         });
 }
@@ -100,8 +77,9 @@ ULONG SKF_GenerateAgreementDataAndKeyWithECC(HANDLE hContainer, ULONG ulAlgId,
                               ulIDLen <= kLongestIdentity && ulSponsorIDLen <= kLongestIdentity);
                       const ContainerCall container(hContainer);
                       const Sm2TemporaryPair pair = GenerateTemporarySm2Pair(container.token);
-                      const CardAgreement agreement(container.token, pair);
-                      *phKeyHandle = AgreeOnKey(container, container.Base(), agreement.session,
+                      const OpenSession agreement(container.token, CardSession::Agreement,
+                                                  ZNCryptSM2KeyAgreementInit(container.token, pair));
+                      *phKeyHandle = AgreeOnKey(container, container.Base(), agreement.Number(),
                                                 ulAlgId, {pbID, ulIDLen},
                                                 {*pSponsorECCPubKeyBlob,
                                                  *pSponsorTempECCPubKeyBlob,

@@ -1,6 +1,6 @@
 #include "didu/legacy/skf/core/export.h"
 #include "didu/legacy/skf/core/key_files.h"
-#include "didu/legacy/skf/crypto/session_keys.h"
+#include "didu/legacy/skf/crypto/open_session.h"
 #include "didu/legacy/skf/crypto/sm2_records.h"
 #include "didu/legacy/skf/keys/container_keys.h"
 
@@ -64,11 +64,11 @@ ULONG SKF_ImportECCKeyPair(HCONTAINER hContainer, const ENVELOPEDKEYBLOB *pEnvel
         const SecretBytes point = PointIn(envelope.PubKey);
         ContainerCall container(hContainer);
         const Token &token = container.token;
-        const CardKey wrapping(token, ZNCryptSM2ImportSymKey(token, algorithm,
+        const OpenSession wrapping(token, CardSession::Key, ZNCryptSM2ImportSymKey(token, algorithm,
                                                              PrivateKeyOf(container, true),
                                                              CipherIn(envelope.ECCCipherBlob)));
         ReplaceKeyPair(container, false, kImportedSm2Files, kSm2Keys, [&] {
-            ZNCryptImportSM2KeyPair(token, wrapping.Session(), container.PublicKeyFile(false),
+            ZNCryptImportSM2KeyPair(token, wrapping.Number(), container.PublicKeyFile(false),
                                     container.PrivateKeyFile(false), ByteView(point).From(1),
                                     EncryptedKeyIn(envelope));
         });
