@@ -25,13 +25,6 @@ HandleTable<HAFS_FIND_OBJ> &Listings()
     return listings;
 }
 
-void CreateDirectory(const Connection &key, const std::u16string &name)
-{
-    Volume volume(key, Volume::For::Writing);
-    const DirectoryEntry made = HAFsCreateFile(volume, name, HAFS_ATTRIBUTE_DIRECTORY);
-    volume.Commit(made.data.dwFirstCluster, ClusterTable::Anchor::Last);
-}
-
 // From the leaves to the root; each entry is gone for good before the next one.
 void DeleteTree(Volume &volume, const DirectoryEntry &directory, int depth)
 {
@@ -74,6 +67,23 @@ bool FindNext(DirectoryReader &reader, HAFS_FIND_OBJ &listing, HAFS_ENTRY &resul
 
 } // namespace
 
+void CreateHiddenDirectory(const Connection &key, const std::u16string &name)
+{
+    Volume volume(key, Volume::For::Writing);
+    const DirectoryEntry made = HAFsCreateFile(volume, name, HAFS_ATTRIBUTE_DIRECTORY);
+    volume.Commit(made.data.dwFirstCluster, ClusterTable::Anchor::Last);
+}
+
+std::vector<DirectoryEntry> ListHiddenDirectory(const Connection &key, const std::u16string &name)
+{
+    Volume volume(key, Volume::For::Reading);
+    DirectoryReader reader(volume, GetDirStartCluster(volume, name));
+    std::vector<DirectoryEntry> entries;
+    for (DirectoryEntry entry; reader.Next(entry);)
+        entries.push_back(entry);
+    return entries;
+}
+
 void ForgetListings(const HAFS_DEV_INFO &key)
 {
     Listings().RemoveIf([&](const HAFS_FIND_OBJ &listing) { return listing.key.get() == &key; });
@@ -84,7 +94,7 @@ uint32_t HAFS_CreateDir(int device, const HAFS_TEXT *path)
     return Export("HAFS_CreateDir", [&] {
         Require(device != -1 && path, HAFS_INVALID_PARAMETER);
         const std::u16string name = CheckDirectoryName(UnitsOf(path).c_str());
-        CreateDirectory(ConnectionOf(device), name);
+        CreateHiddenDirectory(ConnectionOf(device), name);
     });
 }
 
@@ -97,12 +107,12 @@ uint32_t HAFS_CreateDirEx(int device, const HAFS_TEXT *path)
         for (size_t end = name.find(u'\\', 1); end != std::u16string::npos;
              end = name.find(u'\\', end + 1))
             try {
-                CreateDirectory(key, name.substr(0, end));
+                CreateHiddenDirectory(key, name.substr(0, end));
             } catch (const Failure &failure) {
                 if (failure.code != HAFS_FILE_EXISTS)
                     throw;
             }
-        CreateDirectory(key, name);
+        CreateHiddenDirectory(key, name);
     });
 }
 

@@ -22,10 +22,28 @@ std::shared_ptr<HAFS_FILE_INFO> FileOf(void *handle)
     return file;
 }
 
-HAFS_FILE_INFO Open(int device, const std::u16string &name, unsigned long flags)
+// From where a move starts, and which moves are none.
+uint32_t PositionAfter(const HAFS_FILE_INFO &file, unsigned long mode, int offset)
+{
+    Require(mode >= HAFS_FROM_START && mode <= HAFS_FROM_END, HAFS_INVALID_PARAMETER);
+    Require(mode != HAFS_FROM_START || offset >= 0, HAFS_INVALID_PARAMETER);
+    Require(mode != HAFS_FROM_END || offset <= 0, HAFS_INVALID_PARAMETER);
+    const uint32_t start = mode == HAFS_FROM_START  ? 0
+                           : mode == HAFS_FROM_HERE ? file.dwByteOffset
+                                                    : file.dwFileLength;
+    const int64_t position = int64_t(start) + offset;
+    Require(position >= 0, HAFS_END_OF_FILE);
+    Require(position < kMostBytes, HAFS_INVALID_PARAMETER);
+    return static_cast<uint32_t>(position);
+}
+
+} // namespace
+
+HAFS_FILE_INFO OpenHiddenFile(const Connection &key, const std::u16string &name,
+                              unsigned long flags)
 {
     HAFS_FILE_INFO file;
-    file.key = ConnectionOf(device);
+    file.key = key;
     file.isReadOnly = flags == HAFS_OPEN_READ_ONLY;
     file.fullName = name;
     const bool creates = flags == HAFS_OPEN_CREATE;
@@ -44,22 +62,14 @@ HAFS_FILE_INFO Open(int device, const std::u16string &name, unsigned long flags)
     return file;
 }
 
-// From where a move starts, and which moves are none.
-uint32_t PositionAfter(const HAFS_FILE_INFO &file, unsigned long mode, int offset)
+void DeleteHiddenFile(const Connection &key, const std::u16string &name)
 {
-    Require(mode >= HAFS_FROM_START && mode <= HAFS_FROM_END, HAFS_INVALID_PARAMETER);
-    Require(mode != HAFS_FROM_START || offset >= 0, HAFS_INVALID_PARAMETER);
-    Require(mode != HAFS_FROM_END || offset <= 0, HAFS_INVALID_PARAMETER);
-    const uint32_t start = mode == HAFS_FROM_START  ? 0
-                           : mode == HAFS_FROM_HERE ? file.dwByteOffset
-                                                    : file.dwFileLength;
-    const int64_t position = int64_t(start) + offset;
-    Require(position >= 0, HAFS_END_OF_FILE);
-    Require(position < kMostBytes, HAFS_INVALID_PARAMETER);
-    return static_cast<uint32_t>(position);
+    Volume volume(key, Volume::For::Writing);
+    const DirectoryEntry entry = FindEntry(volume, name);
+    Require(!entry.IsDirectory() || IsDirEmpty(volume, entry.data.dwFirstCluster),
+            HAFS_DIR_NOT_EMPTY);
+    DeleteEntry(volume, entry);
 }
-
-} // namespace
 
 void ForgetOpenFiles(const HAFS_DEV_INFO &key)
 {
@@ -76,7 +86,8 @@ uint32_t HAFS_OpenFile(int device, const HAFS_TEXT *path, unsigned long flags, v
         Require(flags == HAFS_OPEN_EXISTING || flags == HAFS_OPEN_READ_ONLY ||
                     flags == HAFS_OPEN_CREATE,
                 HAFS_INVALID_PARAMETER);
-        *file = OpenFiles().Add(std::make_shared<HAFS_FILE_INFO>(Open(device, name, flags)));
+        *file = OpenFiles().Add(
+            std::make_shared<HAFS_FILE_INFO>(OpenHiddenFile(ConnectionOf(device), name, flags)));
     });
 }
 
@@ -158,12 +169,7 @@ uint32_t HAFS_DeleteFile(int device, const HAFS_TEXT *path)
 {
     return Export("HAFS_DeleteFile", [&] {
         Require(device != -1 && path, HAFS_INVALID_PARAMETER);
-        const std::u16string name = IN_CheckHAFileName(UnitsOf(path).c_str());
-        Volume volume(ConnectionOf(device), Volume::For::Writing);
-        const DirectoryEntry entry = FindEntry(volume, name);
-        Require(!entry.IsDirectory() || IsDirEmpty(volume, entry.data.dwFirstCluster),
-                HAFS_DIR_NOT_EMPTY);
-        DeleteEntry(volume, entry);
+        DeleteHiddenFile(ConnectionOf(device), IN_CheckHAFileName(UnitsOf(path).c_str()));
     });
 }
 

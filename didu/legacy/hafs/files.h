@@ -27,5 +27,13 @@ private:
     void WriteClusters(Volume &volume, uint32_t end, const uint8_t *data, uint32_t length);
 };
 
-void ForgetOpenFiles(const HAFS_DEV_INFO &key); // their handles are stale from now on
+// With the flags of HAFS_OpenFile. Whoever wrote has to store the length in the end.
+HAFS_FILE_INFO OpenHiddenFile(const Connection &key, const std::u16string &name,
+                              unsigned long flags);
+void DeleteHiddenFile(const Connection &key, const std::u16string &name);
+void CreateHiddenDirectory(const Connection &key, const std::u16string &name);
+std::vector<DirectoryEntry> ListHiddenDirectory(const Connection &key, const std::u16string &name);
+
+// Their handles are stale from now on.
+void ForgetOpenFiles(const HAFS_DEV_INFO &key);
 void ForgetListings(const HAFS_DEV_INFO &key);

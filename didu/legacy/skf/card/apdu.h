@@ -1,6 +1,6 @@
 #pragma once
 
-#include "didu/legacy/skf/card/secret_bytes.h"
+#include "didu/shared/secret_bytes.h"
 
 // A command for the card, built piece by piece. Numbers are big-endian. Most data are elements: a
 // tag, then a value of fixed size, or its length in two bytes and the value.

@@ -3,7 +3,7 @@
 #include "didu/legacy/skf/card/pin_commands.h"
 #include "didu/legacy/skf/core/call.h"
 #include "didu/legacy/skf/core/export.h"
-#include "didu/legacy/skf/library_set.h"
+#include "didu/legacy/skf/sets/library_set.h"
 
 #include <algorithm>
 #include <cstring>
@@ -83,22 +83,17 @@ SKF_APP_INFO Create(DeviceCall &call, const NewApplication &application)
     const ApplicationPlace &place = FreePlace(others);
     const uint8_t createRight = RightFor(application.createRights, place);
     token.SetAppInfo(place.id, place.pins);
-    uint32_t result = CardResultOf([&] {
-        ZNCryptCreateApp(token, application.name,
-                         {application.administratorPin, application.administratorTries,
-                          place.administratorRight},
-                         {application.userPin, application.userTries, place.userRight},
-                         createRight);
-    });
-    ULONG code = IN_ConvertErrCode(result);
-    if (result == kCardDone) {
-        result = CardResultOf([&] { MakeRecordFile(token, place, application, createRight); });
-        code = result == kCardMissingSecret ? SAR_NOTSUPPORTYETERR : SAR_FAIL;
-        CardResultOf([&] { ZNCryptLogout(token); });
-    }
+    ZNCryptCreateApp(
+        token, application.name,
+        {application.administratorPin, application.administratorTries, place.administratorRight},
+        {application.userPin, application.userTries, place.userRight}, createRight);
+    // Only from here on it is ours to delete.
+    const uint32_t result =
+        CardResultOf([&] { MakeRecordFile(token, place, application, createRight); });
+    CardResultOf([&] { ZNCryptLogout(token); });
     if (result != kCardDone) {
         CardResultOf([&] { ZNCryptDelApp(token, application.name); });
-        Fail(code);
+        Fail(result == kCardMissingSecret ? SAR_NOTSUPPORTYETERR : SAR_FAIL);
     }
     return {call.handle, application.name, place.id, place.pins, createRight};
 }
@@ -158,7 +153,8 @@ ULONG SKF_OpenApplication(DEVHANDLE hDev, const char *szAppName, HAPPLICATION *p
             const ApplicationPlace &place = IN_GetPinIDAndRight(application.id);
             call.token.SetAppInfo(place.id, place.pins);
             const uint8_t createRight = RecordFile(call.token).Application().bCreateDelRigth;
-            *phApplication = Applications().Create(hDev, name, place.id, place.pins, createRight);
+            *phApplication = Applications().Add(std::make_shared<SKF_APP_INFO>(
+                SKF_APP_INFO{hDev, name, place.id, place.pins, createRight}));
             return;
         }
         Fail(SAR_APPLICATION_NOT_EXISTS);

@@ -11,6 +11,11 @@ namespace
 // first one are master public keys of SM9, which all containers share.
 constexpr uint16_t kFilesOfContainer[] = {1, 2, 3, 4, 5, 6, 10, 11};
 
+HCONTAINER NewContainer(HAPPLICATION application, const std::string &name)
+{
+    return Containers().Add(std::make_shared<SKF_CON_INFO>(SKF_CON_INFO{application, name}));
+}
+
 void IN_DeleteContainer(const ApplicationCall &call, RecordFile &records, const std::string &name)
 {
     const unsigned index = records.FindContainer(name);
@@ -88,8 +93,14 @@ ULONG SKF_CreateContainer(HAPPLICATION hApplication, const char *szContainerName
             RecordFile records = call.Records();
             Require(records.FindContainer(name) == RecordFile::kContainers, SAR_FILE_ALREADY_EXIST);
             call.RequireUser();
-            records.AddContainer(name);
-            *phContainer = Containers().Create(hApplication, name);
+            const HCONTAINER container = NewContainer(hApplication, name);
+            try {
+                records.AddContainer(name);
+            } catch (...) {
+                Containers().Remove(container);
+                throw;
+            }
+            *phContainer = container;
         });
 }
 
@@ -130,7 +141,7 @@ ULONG SKF_OpenContainer(HAPPLICATION hApplication, const char *szContainerName,
             const ApplicationCall call(hApplication);
             Require(call.Records().FindContainer(name) < RecordFile::kContainers,
                     SAR_FILE_NOT_EXIST);
-            *phContainer = Containers().Create(hApplication, name);
+            *phContainer = NewContainer(hApplication, name);
         });
 }
 

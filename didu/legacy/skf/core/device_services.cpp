@@ -1,7 +1,7 @@
 #include "didu/legacy/skf/card/device_commands.h"
 #include "didu/legacy/skf/core/call.h"
 #include "didu/legacy/skf/core/export.h"
-#include "didu/legacy/skf/library_set.h"
+#include "didu/legacy/skf/sets/library_set.h"
 
 #include <cstring>
 

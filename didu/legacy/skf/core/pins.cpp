@@ -2,7 +2,7 @@
 #include "didu/legacy/skf/card/pin_commands.h"
 #include "didu/legacy/skf/core/call.h"
 #include "didu/legacy/skf/core/export.h"
-#include "didu/legacy/skf/library_set.h"
+#include "didu/legacy/skf/sets/library_set.h"
 
 #include <cstring>
 

@@ -2,7 +2,7 @@
 
 #include "didu/legacy/skf/card/card_codes.h"
 #include "didu/legacy/skf/core/devices.h"
-#include "didu/legacy/skf/library_set.h"
+#include "didu/legacy/skf/sets/library_set.h"
 
 #include <algorithm>
 

@@ -123,10 +123,10 @@ TEST_F(DevicesTest, TellsWhatTheKeyIs)
     EXPECT_STREQ(info.Label, "MY_TOKEN");
     EXPECT_EQ(strnlen(info.SerialNumber, sizeof info.SerialNumber), 16u);
     EXPECT_EQ(info.HWVersion.major, 1);
-    EXPECT_EQ(info.MaxECCBufferSize, g_librarySet.largestEccBuffer);
-    EXPECT_EQ(info.MaxBufferSize, 2000u);
-    EXPECT_GE(info.TotalSpace, info.FreeSpace);
-    EXPECT_GT(info.FreeSpace, 0u);
+    EXPECT_EQ(+info.MaxECCBufferSize, g_librarySet.largestEccBuffer);
+    EXPECT_EQ(+info.MaxBufferSize, 2000u);
+    EXPECT_GE(+info.TotalSpace, +info.FreeSpace);
+    EXPECT_GT(+info.FreeSpace, 0u);
 
     EXPECT_EQ(SKF_SetLabel(device, std::string(32, 'x').c_str()), SAR_INVALIDPARAMERR);
     EXPECT_EQ(SKF_SetLabel(device, std::string(31, 'x').c_str()), SAR_OK);

@@ -1,8 +1,9 @@
 #pragma once
 
-#include "didu/legacy/skf/library_set.h"
+#include "didu/legacy/skf/sets/library_set.h"
 #include "didu/legacy/skf/skf.h"
 #include "didu/testkit/simulated_keys.h"
+#include "testkit/machine/own_folders.h"
 
 #include <gmock/gmock.h>
 #include <string>
@@ -125,6 +126,7 @@ protected:
         return content;
     }
 
+    const bool hasOwnLogs = UseOwnFolders({"/tmp"});
     SimulatedKeys keys;
     SimulatedKey &key;
     DEVHANDLE device = nullptr;

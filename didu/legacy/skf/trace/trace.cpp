@@ -1,6 +1,6 @@
 #include "didu/legacy/skf/trace/trace.h"
 
-#include "didu/legacy/skf/library_set.h"
+#include "didu/legacy/skf/sets/library_set.h"
 #include "didu/legacy/transport/trace_file.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "didu/legacy/skf/card/secret_bytes.h"
+#include "didu/shared/secret_bytes.h"
 #include "didu/shared/skf_records.h"
 
 // /tmp/skflog.txt of the x86-64 set: which functions were called, with what numbers and names, and
