@@ -80,6 +80,7 @@ enum TokenAlgorithm : unsigned
     kTokenSm4 = 0x70
 };
 
+uint8_t IN_ConvertKeyType(const Token &token, TokenAlgorithm algorithm); // the card's number for it
 uint8_t ZNCryptImportPlainSymKey(const Token &token, TokenAlgorithm algorithm, const ByteView &key);
 uint8_t ZNCryptRSAImportSymKey(const Token &token, TokenAlgorithm algorithm, uint16_t wrappingFile,
                                const ByteView &wrappedKey);

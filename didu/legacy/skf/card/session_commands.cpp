@@ -66,6 +66,11 @@ SecretBytes Crypt(const Token &token, const CardCipher &cipher, SecretBytes &vec
 
 } // namespace
 
+uint8_t IN_ConvertKeyType(const Token &token, TokenAlgorithm algorithm)
+{
+    return On(token, algorithm).code;
+}
+
 uint8_t ZNCryptImportPlainSymKey(const Token &token, TokenAlgorithm algorithm, const ByteView &key)
 {
     const CardAlgorithm card = On(token, algorithm);
