@@ -16,6 +16,11 @@ HCONTAINER NewContainer(HAPPLICATION application, const std::string &name)
     return Containers().Add(std::make_shared<SKF_CON_INFO>(SKF_CON_INFO{application, name}));
 }
 
+bool IsShared(const ApplicationCall &call, uint16_t file)
+{
+    return file == call.info.ulAppID + 7 || file == call.info.ulAppID + 8;
+}
+
 void IN_DeleteContainer(const ApplicationCall &call, RecordFile &records, const std::string &name)
 {
     const unsigned index = records.FindContainer(name);
@@ -39,6 +44,8 @@ void DeleteFile(ContainerCall &container, bool isSignature, uint16_t SKF_KEY_FIL
         return;
     record.Files(isSignature).*number = 0;
     container.Update(record);
+    if (IsShared(container, file))
+        return;
     const uint32_t result = CardResultOf([&] { ZNCryptDeleteFile(container.token, file); });
     if (result == kCardDone || result == kCardNoFile)
         return;
