@@ -16,6 +16,11 @@ HCONTAINER NewContainer(HAPPLICATION application, const std::string &name)
     return Containers().Add(std::make_shared<SKF_CON_INFO>(SKF_CON_INFO{application, name}));
 }
 
+bool IsShared(const ApplicationCall &call, uint16_t file)
+{
+    return file == call.info.ulAppID + 7 || file == call.info.ulAppID + 8;
+}
+
 void IN_DeleteContainer(const ApplicationCall &call, RecordFile &records, const std::string &name)
 {
     const unsigned index = records.FindContainer(name);
@@ -40,7 +45,8 @@ void DeleteFile(ContainerCall &container, bool isSignature, uint16_t SKF_KEY_FIL
     without.Files(isSignature).*number = 0;
     try {
         container.Update(without);
-        MakeSureItIsGone(container.token, file);
+        if (!IsShared(container, file))
+            MakeSureItIsGone(container.token, file);
     } catch (const CardError &) {
         CardResultOf([&] { container.Update(before); });
         throw;

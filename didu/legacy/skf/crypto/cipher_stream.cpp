@@ -1,7 +1,7 @@
 #include "didu/legacy/skf/crypto/cipher_stream.h"
 
 #include "didu/legacy/skf/card/device_commands.h"
-#include "didu/legacy/skf/library_set.h"
+#include "didu/legacy/skf/sets/library_set.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "didu/legacy/skf/card/secret_bytes.h"
+#include "didu/shared/secret_bytes.h"
 #include "didu/legacy/skf/core/result_codes.h"
 
 #include <memory>

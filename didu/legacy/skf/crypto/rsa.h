@@ -1,6 +1,6 @@
 #pragma once
 
-#include "didu/legacy/skf/card/secret_bytes.h"
+#include "didu/shared/secret_bytes.h"
 #include "didu/legacy/skf/skf.h"
 
 // RSA on the host, for keys that callers have. Failures end the exported function, with SAR_FAIL for

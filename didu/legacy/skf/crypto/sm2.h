@@ -1,6 +1,6 @@
 #pragma once
 
-#include "didu/legacy/skf/card/secret_bytes.h"
+#include "didu/shared/secret_bytes.h"
 
 // SM2 on the host, for keys that callers have. Numbers are 32 bytes, big-endian. Points come as SEC 1
 // writes them and are 04, x and y when they are made here. A cipher is the point, the text and the

@@ -2,7 +2,7 @@
 #include "didu/legacy/skf/crypto/session_keys.h"
 #include "didu/legacy/skf/crypto/sm2_records.h"
 #include "didu/legacy/skf/keys/container_keys.h"
-#include "didu/legacy/skf/library_set.h"
+#include "didu/legacy/skf/sets/library_set.h"
 
 #include <cstddef>
 

@@ -294,7 +294,7 @@ TEST_F(CiphersTest, SessionKeysTravel)
                                            ULONG(cipher.size()), &read),
                       SAR_OK);
             EXPECT_EQ(block(made), block(read));
-            EXPECT_EQ(SKF_ImportSessionKey(container, algorithm, cipher.data(), 180, &read),
+            EXPECT_EQ(SKF_ImportSessionKey(container, algorithm, cipher.data(), 179, &read),
                       SAR_INVALIDPARAMERR); // ends before its text does
 
             Bytes wrapped(128);
