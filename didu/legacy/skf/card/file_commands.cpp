@@ -77,6 +77,19 @@ void ZNCryptDeleteFile(const Token &token, uint16_t id)
     token.Ask(OfApplication(token, 0x000E0200).Short(id).WithShortLength());
 }
 
+void MakeSureItIsGone(const Token &token, uint16_t id)
+{
+    const auto remove = [&]() -> uint32_t {
+        const uint32_t result = CardResultOf([&] { ZNCryptDeleteFile(token, id); });
+        return result == kCardNoFile ? kCardDone : result;
+    };
+    if (remove() == kCardDone)
+        return;
+    // Maybe only the answer was lost.
+    if (const uint32_t result = remove())
+        throw CardError{result};
+}
+
 SecretBytes ZNCryptReadFile(const Token &token, size_t offset, size_t length)
 {
     if (length == 0)

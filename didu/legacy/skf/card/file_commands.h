@@ -28,6 +28,8 @@ struct CardFile
 void ZNCryptSelectFile(const Token &token, uint16_t id);
 void ZNCryptCreateFile(const Token &token, const CardFile &file);
 void ZNCryptDeleteFile(const Token &token, uint16_t id);
+// Ends well when the file is gone, also when it was never there.
+void MakeSureItIsGone(const Token &token, uint16_t id);
 // Ends early where the file ends.
 SecretBytes ZNCryptReadFile(const Token &token, size_t offset, size_t length);
 void ZNCryptWriteFile(const Token &token, size_t offset, const ByteView &data);

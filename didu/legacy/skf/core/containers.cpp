@@ -28,8 +28,8 @@ void IN_DeleteContainer(const ApplicationCall &call, RecordFile &records, const 
     records.RemoveContainer(index);
     for (const uint16_t file : kFilesOfContainer)
         CardResultOf([&] {
-            ZNCryptDeleteFile(call.token,
-                              static_cast<uint16_t>(call.info.ulAppID + 16 * index + file));
+            MakeSureItIsGone(call.token,
+                             static_cast<uint16_t>(call.info.ulAppID + 16 * index + file));
         });
     Con_DelConInfoByName(call.device.szDevName, call.info.szAppName, name);
 }
@@ -38,19 +38,19 @@ void IN_DeleteContainer(const ApplicationCall &call, RecordFile &records, const 
 void DeleteFile(ContainerCall &container, bool isSignature, uint16_t SKF_KEY_FILES::*number)
 {
     const SKF_CON_CTX before = container.record;
-    SKF_CON_CTX record = before;
-    const uint16_t file = record.Files(isSignature).*number;
+    SKF_CON_CTX without = before;
+    const uint16_t file = without.Files(isSignature).*number;
     if (file == 0)
         return;
-    record.Files(isSignature).*number = 0;
-    container.Update(record);
-    if (IsShared(container, file))
-        return;
-    const uint32_t result = CardResultOf([&] { ZNCryptDeleteFile(container.token, file); });
-    if (result == kCardDone || result == kCardNoFile)
-        return;
-    CardResultOf([&] { container.Update(before); });
-    throw CardError{result};
+    without.Files(isSignature).*number = 0;
+    try {
+        container.Update(without);
+        if (!IsShared(container, file))
+            MakeSureItIsGone(container.token, file);
+    } catch (const CardError &) {
+        CardResultOf([&] { container.Update(before); });
+        throw;
+    }
 }
 
 // When anything fails, the old certificate is back, if there was one.
@@ -58,17 +58,12 @@ void ReplaceCertificate(ContainerCall &container, bool isSignature, const ByteVi
 {
     container.RequireUser();
     const Token &token = container.token;
-    const SKF_CON_CTX before = container.record;
-    SKF_CON_CTX record = before;
     const uint8_t user = container.Place().userRight;
-    CardFile file = {record.Files(isSignature).ulCertFileID,
-                     CardFileType::Data,
-                     certificate.size,
-                     0,
-                     user,
-                     user};
+    SKF_CON_CTX record = container.record;
+    uint16_t &number = record.Files(isSignature).ulCertFileID;
+    CardFile file = {number, CardFileType::Data, certificate.size, 0, user, user};
     std::optional<KeptFile> old;
-    if (file.id != 0)
+    if (number != 0)
         old.emplace(token, file);
     DeleteFile(container, isSignature, &SKF_KEY_FILES::ulCertFileID);
     file.id = container.CertificateFile(isSignature);
@@ -76,12 +71,12 @@ void ReplaceCertificate(ContainerCall &container, bool isSignature, const ByteVi
     try {
         ZNCryptCreateFile(token, file);
         ZNCryptWriteFile(token, 0, certificate);
-        record.Files(isSignature).ulCertFileID = file.id;
+        number = file.id;
         container.Update(record);
-    } catch (const CardError &) {
+    } catch (...) {
         CardResultOf([&] { ZNCryptDeleteFile(token, file.id); });
-        if (old && old->IsThere() && old->PutBack())
-            CardResultOf([&] { container.Update(before); });
+        number = old && old->PutBack() ? old->Number() : 0;
+        CardResultOf([&] { container.Update(record); });
         throw;
     }
 }

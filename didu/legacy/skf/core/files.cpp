@@ -65,6 +65,7 @@ void IN_SKFCreateFile(const ApplicationCall &call, RecordFile &records, const st
     try {
         records.SetFile(slot, record);
     } catch (const CardError &) {
+        CardResultOf([&] { records.RemoveFile(slot); }); // maybe only the answer was lost
         CardResultOf([&] { ZNCryptDeleteFile(call.token, file); });
         throw;
     }
@@ -95,16 +96,13 @@ ULONG SKF_CreateFile(HAPPLICATION hApplication, const char *szFileName, ULONG ul
 
 ULONG SKF_DeleteFile(HAPPLICATION hApplication, const char *szFileName)
 {
-    return Export(
-        __func__, {{"hApplication", hApplication}, Traced::Name("szFileName", szFileName)}, [&] {
-            FileCall file(hApplication, TakeText(szFileName, 1, kLongestFileName));
-            if (file.record.ulFileID != 0) {
-                const uint32_t result =
-                    CardResultOf([&] { ZNCryptDeleteFile(file.token, file.record.ulFileID); });
-                Require(result == kCardDone || result == kCardNoFile, IN_ConvertErrCode(result));
-            }
-            file.records.RemoveFile(file.slot);
-        });
+    return Export(__func__,
+                  {{"hApplication", hApplication}, Traced::Name("szFileName", szFileName)}, [&] {
+                      FileCall file(hApplication, TakeText(szFileName, 1, kLongestFileName));
+                      if (file.record.ulFileID != 0)
+                          MakeSureItIsGone(file.token, file.record.ulFileID);
+                      file.records.RemoveFile(file.slot);
+                  });
 }
 
 ULONG SKF_EnumFiles(HAPPLICATION hApplication, LPSTR szFileList, ULONG *pulSize)

@@ -29,13 +29,10 @@ void ReplaceKeyPair(ContainerCall &container, bool isSignature, const KeyFileKin
     container.RequireUser();
 
     const SKF_CON_CTX before = container.record;
-    SKF_CON_CTX record = before;
-    SKF_KEY_FILES &files = record.Files(isSignature);
-    if (files.ulPubFileID || files.ulPriFileID) {
-        files.ulPubFileID = files.ulPriFileID = 0;
-        container.Update(record);
-    }
+    SKF_CON_CTX without = before;
+    without.Files(isSignature).ulPubFileID = without.Files(isSignature).ulPriFileID = 0;
     try {
+        container.Update(without);
         MakeWay(token, publicFile);
     } catch (const CardError &) {
         CardResultOf([&] { container.Update(before); }); // the old pair is still there
@@ -48,11 +45,14 @@ void ReplaceKeyPair(ContainerCall &container, bool isSignature, const KeyFileKin
         Create(token, {privateFile, kind.privateType, kind.privateSize, user, user, user},
                kind.mayBeThere);
         fill();
-        files.ulPubFileID = publicFile;
-        files.ulPriFileID = privateFile;
+        SKF_CON_CTX record = without;
+        record.Files(isSignature).ulPubFileID = publicFile;
+        record.Files(isSignature).ulPriFileID = privateFile;
         record.bConType = type;
         container.Update(record);
     } catch (...) {
+        // The last step may have succeeded although its answer was lost.
+        CardResultOf([&] { container.Update(without); });
         CardResultOf([&] { ZNCryptDeleteFile(token, publicFile); });
         CardResultOf([&] { ZNCryptDeleteFile(token, privateFile); });
         throw;
@@ -70,6 +70,8 @@ KeptFile::KeptFile(const Token &token, const CardFile &file) : m_token(token), m
 
 bool KeptFile::PutBack() const
 {
+    if (!m_content)
+        return false;
     CardResultOf([&] { ZNCryptDeleteFile(m_token, m_file.id); });
     return CardResultOf([&] {
                ZNCryptCreateFile(m_token, m_file);

@@ -32,7 +32,8 @@ public:
     // What is there under that number, to be made again as that file is described.
     KeptFile(const Token &token, const CardFile &file);
     bool IsThere() const { return m_content.has_value(); }
-    bool PutBack() const; // false when that fails, too
+    uint16_t Number() const { return m_file.id; }
+    bool PutBack() const; // false when there was none, or this fails, too
 
 private:
     const Token &m_token;

@@ -279,26 +279,34 @@ TEST_F(ContentsTest, CertificatesOfBothKinds)
     EXPECT_EQ(CertificateOf(container, false), "exchange");
 }
 
-TEST_F(ContentsTest, EveryFailureKeepsTheOldCertificate)
+// Each command in turn is refused, or done without an answer.
+TEST_F(ContentsTest, EveryFailureKeepsTheOldContents)
 {
     const HAPPLICATION application = MakeOpenApplication(device);
     const HCONTAINER container = MakeContainer(application, "one");
     std::string current = Content(3000);
     ASSERT_EQ(ImportCertificate(container, current), SAR_OK);
     int failures = 0;
-    for (int command = 0; command < 30; ++command) {
-        const std::string next = Content(2500, static_cast<unsigned>(command) + 2);
-        key.Plan({KeyFault::Status, KeyFault::kAnyCommand, 0x6581, command});
+    for (int i = 0; i < 60; ++i) {
+        const std::string next = Content(2500, static_cast<unsigned>(i) + 2);
+        const auto kind = i % 2 ? KeyFault::LoseAnswer : KeyFault::Status;
+        key.Plan({kind, KeyFault::kAnyCommand, 0x6581, i / 2});
         const ULONG result = ImportCertificate(container, next);
         key.ForgetFaults();
         if (result == SAR_OK)
             current = next;
         else
             ++failures;
-        EXPECT_EQ(CertificateOf(container) == current, true) << command;
-        EXPECT_THAT(ContainersOf(application), ElementsAre("one")) << command;
+        EXPECT_TRUE(CertificateOf(container) == current) << i;
+        EXPECT_THAT(ContainersOf(application), ElementsAre("one")) << i;
+
+        key.Plan({kind, KeyFault::kAnyCommand, 0x6581, i / 2});
+        const bool isMade = Create(application, "file", 5) == SAR_OK;
+        key.ForgetFaults();
+        EXPECT_EQ(Files(application).size(), isMade ? 1u : 0u) << i;
+        EXPECT_EQ(SKF_DeleteFile(application, "file"), isMade ? SAR_OK : SAR_FILE_NOT_EXIST) << i;
     }
-    EXPECT_GT(failures, 8);
+    EXPECT_GT(failures, 20);
 }
 
 // Whenever the power goes, what the records name can be read.

@@ -67,6 +67,10 @@ TEST_F(DevicesTest, UnusualKeysCanBeOpenedByTheirListedNames)
     DEVINFO info;
     ASSERT_EQ(SKF_GetDevInfo(unusual, &info), SAR_OK);
     EXPECT_STREQ(info.Manufacturer, "PathKey");
+    const HAPPLICATION application = MakeOpenApplication(unusual);
+    const HCONTAINER container = MakeContainer(application, "one");
+    EXPECT_EQ(ImportCertificate(container, Content(700)), SAR_OK);
+    EXPECT_TRUE(CertificateOf(container) == Content(700));
     EXPECT_EQ(SKF_DisConnectDev(unusual), SAR_OK);
 }
 
@@ -108,6 +112,8 @@ TEST_F(DevicesTest, PulledKeyIsToldAsRemoved)
     DEVINFO info;
     EXPECT_EQ(SKF_GetDevInfo(device, &info), SAR_DEVICE_REMOVED);
     EXPECT_EQ(LogIn(application), SAR_DEVICE_REMOVED);
+    ULONG length = 0;
+    EXPECT_EQ(SKF_EnumApplication(device, nullptr, &length), SAR_DEVICE_REMOVED);
     EXPECT_THAT(Keys(), IsEmpty());
     keys.Replug(key);
     EXPECT_EQ(Random(device), SAR_DEVICE_REMOVED) << "the old connection";
