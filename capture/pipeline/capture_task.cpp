@@ -1,6 +1,7 @@
 #include "capture/pipeline/capture_task.h"
 
 #include "capture/base/settings.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/file_io.h"
@@ -66,7 +67,7 @@ void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
 {
     const bool processed = Guarded(__FUNCTION__, [&] {
         if (frame.empty()) {
-            v4Log("m_matBuffer is empty.", __FUNCTION__, __LINE__);
+            LogError("there is no frame", "Run");
             return false;
         }
         Guarded("SendEarlyThumbnail", [&] { SendEarlyThumbnail(frame); });
@@ -97,7 +98,7 @@ void CaptureTask::SendEarlyThumbnail(cv::Mat &frame)
         return;
     QPixmap thumbnail;
     if (!CSingleImageProThread::ScaleImage(frame, thumbnail, m_tile.width(), m_tile.height())) {
-        v4Log("Scale failed.", __FUNCTION__, __LINE__);
+        LogError("Scale failed.");
         return;
     }
     if (m_order.IsQuarterTurn())
@@ -151,7 +152,7 @@ void CaptureTask::SaveErrorPicture(const cv::Mat &frame)
             .arg(QString::number(m_order.rule.cutType), QString::number(m_order.CutFlags()),
                  QDateTime::currentDateTime().toString("yyyyMMddhhmmss"));
     const OutputName name = ClaimNumberedPath(folder, stem, "bmp");
-    v4Log(QString("error_image: %1").arg(name.Path()), __FUNCTION__, __LINE__);
+    LogNote(QString("error_image: %1").arg(name.Path()));
     CFileIO().WriteImage(name.Path().toUtf8().constData(), frame);
     KeepNewestFiles(folder, kKept);
 }
@@ -185,7 +186,7 @@ void CaptureTask::ImprovePages(cv::Size frame)
             return m_worker.ResizeImage(picture, result, factor);
         });
     } else {
-        v4Log("Error: can not get resolution", __FUNCTION__, __LINE__);
+        LogWarning("can not get resolution");
     }
 
     // Flattening a book makes it black and white by itself.
@@ -203,7 +204,7 @@ void CaptureTask::CleanPages()
             m_order.rule.reduceShadow &&
             m_worker.ReduceShadow(picture, result, m_order.rule.colorMode, m_order.PageType());
         if (m_order.rule.reduceShadow && !reduced) {
-            v4Log("ReduceShadow Failed.", "ReduceShadow", 0);
+            LogError("ReduceShadow Failed.", "ReduceShadow");
             result.release();
         }
         if (m_order.rule.cutType != CUT_AUTOMATIC || !m_order.rule.removeBlackEdge)
@@ -285,10 +286,9 @@ OutputName CaptureTask::NameDraft(const cv::Mat &picture, int index, const Draft
             if (PathIsTaken(name.Path())) // another program was quicker
                 continue;
         }
-        v4Log(QString("Save image failed: %1, color mode: %2, index: %3, empty: %4")
-                  .arg(name.Path(), QString::number(m_order.rule.colorMode), QString::number(index),
-                       QString::number(picture.empty())),
-              __FUNCTION__, __LINE__);
+        LogError(QString("Save image failed: %1, color mode: %2, index: %3, empty: %4")
+                     .arg(name.Path(), QString::number(m_order.rule.colorMode),
+                          QString::number(index), QString::number(picture.empty())));
         return {};
     }
 }
@@ -336,7 +336,7 @@ void CaptureTask::ReportPicture(cv::Mat &picture, const QString &path, const QJs
 {
     QPixmap tile;
     if (!CSingleImageProThread::ScaleImage(picture, tile, m_tile.width(), m_tile.height())) {
-        v4Log("Scale failed.", __FUNCTION__, __LINE__);
+        LogError("Scale failed.");
         tile = CSingleImageProThread::GetNoScaleImage(m_tile.width() / 2, m_tile.height() / 2);
     }
     emit m_worker.sg_onePictureFinished(m_order.press.tileGroup, m_order.press.forPageList, tile,

@@ -1,6 +1,6 @@
 #include "capture/pipeline/imagepro.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/base/ztool.h"
 #include "capture/pipeline/capture_task.h"
@@ -30,8 +30,7 @@ void CSingleImageProThread::SetSrcImage(cv::Mat frame)
 void CSingleImageProThread::SetTaskData(QJsonObject rules)
 {
     if (rules.isEmpty()) {
-        v4Log("Error: Json Data is empty, set data for image thread failed.", __FUNCTION__,
-              __LINE__);
+        LogError("Json Data is empty, set data for image thread failed.");
         return;
     }
     m_jsTaskData = rules;
@@ -74,7 +73,7 @@ void CSingleImageProThread::do_image_process()
 {
     const CaptureOrder order(m_jsTaskData);
     if (order.press.tileGroup < 0) {
-        v4Log("Module Index Error", __FUNCTION__, __LINE__);
+        LogError("Module Index Error");
     } else {
         m_iJpgQuality = order.rule.jpegQuality;
         Guarded(__FUNCTION__, [&] {

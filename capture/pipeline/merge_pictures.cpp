@@ -1,6 +1,6 @@
 // Two pictures into one: above each other, side by side, or both sides of a card on an A4 page.
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/imaging/file_io.h"
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/picture_conversion.h"
@@ -35,22 +35,19 @@ bool ReadSources(const QString &firstPath, const QString &secondPath, cv::Mat &f
         return true;
 
     const auto flag = [](bool value) { return QString::number(value); };
-    v4Log(QString("Error: empty(mat1):%1, empty(mat2):%2")
-              .arg(flag(first.empty()), flag(second.empty())),
-          "MergeImage", __LINE__);
-    v4Log(QString("image1(exist:%1):%2, image2(exist:%3):%4")
-              .arg(flag(QFileInfo::exists(firstPath)), firstPath,
-                   flag(QFileInfo::exists(secondPath)), secondPath),
-          "MergeImage", __LINE__);
+    LogError(
+        QString("empty(mat1):%1, empty(mat2):%2").arg(flag(first.empty()), flag(second.empty())));
+    LogError(QString("image1(exist:%1):%2, image2(exist:%3):%4")
+                 .arg(flag(QFileInfo::exists(firstPath)), firstPath,
+                      flag(QFileInfo::exists(secondPath)), secondPath));
     if (first.empty())
         first = ImageToColorMat(LoadUprightImage(firstPath));
     if (second.empty())
         second = ImageToColorMat(LoadUprightImage(secondPath));
     if (!first.empty() && !second.empty())
         return true;
-    v4Log(QString("Error(QImage): empty(mat1):%1, empty(mat2):%2")
-              .arg(flag(first.empty()), flag(second.empty())),
-          "MergeImage", __LINE__);
+    LogError(QString("QImage: empty(mat1):%1, empty(mat2):%2")
+                 .arg(flag(first.empty()), flag(second.empty())));
     return false;
 }
 
@@ -64,15 +61,14 @@ bool AreCardSides(const cv::Mat &first, const cv::Mat &second)
 {
     const QSize one(first.cols, first.rows), other(second.cols, second.rows);
     if (!CSingleImageProThread::IsStdCardSize(one)) {
-        v4Log("The image is not the size of a standard card and cannot be fixed to a standard A4 "
-              "paper",
-              "MergeImage", __LINE__);
+        LogWarning(
+            "The image is not the size of a standard card and cannot be fixed to a standard A4 "
+            "paper");
         return false;
     }
     if (!CSingleImageProThread::SizeIsMatch(one, other)) {
-        v4Log(QString::asprintf("size1:(%d,%d), size2(%d,%d) is not match", one.width(),
-                                one.height(), other.width(), other.height()),
-              "MergeImage", __LINE__);
+        LogWarning(QString::asprintf("size1:(%d,%d), size2(%d,%d) is not match", one.width(),
+                                     one.height(), other.width(), other.height()));
         return false;
     }
     return true;
@@ -89,8 +85,7 @@ bool CSingleImageProThread::MergeImage(QString first, QString second, QString ou
     const bool done = kind == 0 ? GetTBMergedImage(one, other, merged, margin)
                                 : GetLRMergedImage(one, other, merged, margin);
     if (!done) {
-        v4Log(kind == 0 ? "Top-Bottom Merge Error" : "Left-Right Merge Error", __FUNCTION__,
-              __LINE__);
+        LogError(kind == 0 ? "Top-Bottom Merge Error" : "Left-Right Merge Error");
         return false;
     }
     cv::Mat page;

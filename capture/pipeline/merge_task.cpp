@@ -1,6 +1,6 @@
 #include "capture/pipeline/merge_task.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/base/ztool.h"
 #include "capture/pipeline/imagepro.h"
@@ -26,7 +26,7 @@ bool MergeTask::Run()
     for (;;) {
         const OutputName name = ClaimOutputPath(m_order);
         if (name.Path().isEmpty()) {
-            v4Log("Can not get file name when run multi page process.", __FUNCTION__, __LINE__);
+            LogError("Can not get file name when run multi page process.");
             return false;
         }
         if (MakeFile(name.Path())) {
@@ -69,7 +69,7 @@ bool MergeTask::MakePdfOrTif(const QString &path)
         document.MakeMultiPageFile(m_order.sources[i].toUtf8().constData(), i, ZHPdf::ADD);
     const int result = document.MakeMultiPageFile(path.toUtf8().constData(), 0, ZHPdf::MAKE);
     if (result != ZHPdf::DONE)
-        v4Log(QString("Failed: tif/pdf, error:%1").arg(result), __FUNCTION__, __LINE__);
+        LogError(QString("Failed: tif/pdf, error:%1").arg(result));
     return result == ZHPdf::DONE;
 }
 
@@ -78,12 +78,12 @@ bool MergeTask::MakeOfd(const QString &path)
     OFDDocument document;
     for (const QString &source : m_order.sources) {
         if (!document.AddPage(source)) {
-            v4Log("add ofd page failed", __FUNCTION__, __LINE__);
+            LogError("add ofd page failed");
             return false;
         }
     }
     if (!document.Save(path)) {
-        v4Log("Save ofd document failed.", __FUNCTION__, __LINE__);
+        LogError("Save ofd document failed.");
         return false;
     }
     return true;
@@ -100,7 +100,7 @@ void MergeTask::ReportPicture(const QString &path)
 
     QPixmap tile;
     if (!CSingleImageProThread::ScaleImage(shown, tile, size.width(), size.height())) {
-        v4Log("Scale failed.", __FUNCTION__, __LINE__);
+        LogError("Scale failed.");
         tile = CSingleImageProThread::GetNoScaleImage(half.width(), half.height());
     }
     constexpr int kNoTileGroup = -1;

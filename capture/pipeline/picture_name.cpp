@@ -1,6 +1,7 @@
 // Names after the capture rule.
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/multi_page_maker.h"
@@ -70,7 +71,7 @@ QString SuffixOfFileType(int type)
 QString CSingleImageProThread::GetPicFileName(QJsonObject rules)
 {
     if (rules.isEmpty()) {
-        v4Log("Wrong: empty json", __FUNCTION__, __LINE__);
+        LogError("there is no rule");
         return {};
     }
     return NextPath(FromJson<OutputRule>(rules));
@@ -97,13 +98,13 @@ QString NextPath(const OutputRule &rule)
         name = CustomName(state, rule.customName.value_or(QString()));
         break;
     default:
-        v4Log(QString("Error name rule %1").arg(rule.nameRule), __FUNCTION__, __LINE__);
+        LogError(QString("unknown name rule %1").arg(rule.nameRule));
         return {};
     }
 
     const QString suffix = SuffixOfFileType(rule.fileType);
     if (suffix.isEmpty()) {
-        v4Log(QString("Error file type %1").arg(rule.fileType), __FUNCTION__, __LINE__);
+        LogError(QString("unknown file type %1").arg(rule.fileType));
         return {};
     }
     QString path = rule.folder + "/" + name + suffix;

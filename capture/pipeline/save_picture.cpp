@@ -1,7 +1,8 @@
 // Writes one finished picture.
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 #include "capture/imaging/file_io.h"
 #include "capture/imaging/multi_page_tiff.h"
@@ -29,9 +30,8 @@ bool WriteJpeg(SafeFile &file, const cv::Mat &picture, int quality, const Resolu
 {
     if (WriteBytes(file, EncodeJpeg(picture, dpi.x, dpi.y, quality)))
         return true;
-    v4Log(QString("Error: FileType:%1, quality:%2, file:%3")
-              .arg(QString::number(FILE_JPEG), QString::number(quality), path),
-          __FUNCTION__, __LINE__);
+    LogError(QString("FileType:%1, quality:%2, file:%3")
+                 .arg(QString::number(FILE_JPEG), QString::number(quality), path));
     return false;
 }
 
@@ -39,13 +39,12 @@ bool WriteBmpOrPng(SafeFile &file, cv::Mat &picture, const QString &path)
 {
     if (CFileIO().WriteImage(file.TemporaryPath().c_str(), picture))
         return true;
-    v4Log(QString("Write Image failed, empty:%1, file:%2")
-              .arg(QString::number(picture.empty()), path),
-          __FUNCTION__, __LINE__);
+    LogError(QString("Write Image failed, empty:%1, file:%2")
+                 .arg(QString::number(picture.empty()), path));
 
     QImage image;
     if (!CSingleImageProThread::Mat2QImage(picture, image)) {
-        v4Log("Mat to QImage Error", __FUNCTION__, __LINE__);
+        LogError("Mat to QImage Error");
         return false;
     }
     QBuffer encoded;
@@ -59,11 +58,11 @@ bool WriteTif(const SafeFile &file, const cv::Mat &picture, int colorMode, const
     CMultiPageTiff document;
     document.SetDPI(dpi.x, dpi.y);
     if (!document.Create(path, 1)) {
-        v4Log("TIF create failed.", __FUNCTION__, __LINE__);
+        LogError("TIF create failed.");
         return false;
     }
     if (!document.AppendingImage(path, picture, colorMode)) {
-        v4Log("append tif document failed.", __FUNCTION__, __LINE__);
+        LogError("append tif document failed.");
         return false;
     }
     return true;
@@ -75,7 +74,7 @@ bool WritePdf(SafeFile &file, const cv::Mat &picture, int quality)
     PdfWriter document(file);
     if (document.AddJpeg(EncodeJpeg(picture, kDpi, kDpi, quality)) && document.Finish())
         return true;
-    v4Log("Failed: tif/pdf, error:1", __FUNCTION__, __LINE__);
+    LogError("Failed: tif/pdf, error:1");
     return false;
 }
 
@@ -89,7 +88,7 @@ bool WriteOfd(const SafeFile &file, const cv::Mat &picture, int quality, const R
     if (!jpeg.isEmpty() && ZTool::WriteFile(page, jpeg) && document.AddPage(page) &&
         document.Save(QString::fromStdString(file.TemporaryPath())))
         return true;
-    v4Log("Save ofd document failed.", __FUNCTION__, __LINE__);
+    LogError("Save ofd document failed.");
     return false;
 }
 
@@ -120,10 +119,10 @@ bool CSingleImageProThread::SaveImage(cv::Mat &picture, QString path, int colorM
             written = WriteOfd(file, picture, m_iJpgQuality, m_dpi);
             break;
         }
-        v4Log(QString("Error: unknown file type, file:%1").arg(path), __FUNCTION__, __LINE__);
+        LogError(QString("unknown file type, file:%1").arg(path));
         break;
     default:
-        v4Log(QString("Unknown file type:%1").arg(type), __FUNCTION__, __LINE__);
+        LogError(QString("Unknown file type:%1").arg(type));
     }
     if (!written)
         return false;
@@ -132,9 +131,9 @@ bool CSingleImageProThread::SaveImage(cv::Mat &picture, QString path, int colorM
     const bool canBeMarked = type == FILE_JPEG || type == FILE_BMP || type == FILE_PNG;
     if (tamperProof && canBeMarked &&
         !ZTool::MakeFileTamperProof(QString::fromStdString(file.TemporaryPath())))
-        v4Log(QString("Error: not tamper-proof: %1").arg(path), __FUNCTION__, __LINE__);
+        LogError(QString("not tamper-proof: %1").arg(path));
     if (!file.Commit(SafeFile::Existing::Keep)) {
-        v4Log(QString("Error: can not finish %1").arg(path), __FUNCTION__, __LINE__);
+        LogError(QString("can not finish %1").arg(path));
         return false;
     }
     ZTool::Chmod(path);

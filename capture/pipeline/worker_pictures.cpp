@@ -1,6 +1,6 @@
 // What the worker does with single pictures: cutting, cleaning, turning, thumbnails, conversions.
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/dewarp_image.h"
@@ -110,7 +110,7 @@ bool CSingleImageProThread::ReduceShadow(cv::Mat picture, cv::Mat &result, int c
                                          EPageType pageType)
 {
     if (picture.empty()) {
-        v4Log("Error: empty mat input.", __FUNCTION__, __LINE__);
+        LogError("empty mat input.");
         return false;
     }
     if (colorMode == 2) {
@@ -184,7 +184,7 @@ bool CSingleImageProThread::ScaleImage(cv::Mat &picture, QPixmap &result, int wi
         if (Mat2QPixmap(scaled, result))
             return true;
     }
-    v4Log("ScaleImage failed", __FUNCTION__, __LINE__);
+    LogError("ScaleImage failed");
     return false;
 }
 
@@ -198,8 +198,7 @@ bool CSingleImageProThread::Mat2QImage(cv::Mat &matrix, QImage &picture)
 {
     if (MatToImage(matrix, picture) == Conversion::Done)
         return true;
-    v4Log(QString("cv::Mat image type not handled in switch: %1").arg(matrix.type()), __FUNCTION__,
-          __LINE__);
+    LogError(QString("cv::Mat image type not handled in switch: %1").arg(matrix.type()));
     return false;
 }
 
@@ -207,9 +206,8 @@ bool CSingleImageProThread::QImage2Mat(QImage &picture, cv::Mat &matrix)
 {
     if (ImageToMat(picture, matrix) == Conversion::Done)
         return true;
-    v4Log(QString("Pelt::QImageToCvMat() - QImage format not handled in switch:%1")
-              .arg(picture.format()),
-          __FUNCTION__, __LINE__);
+    LogError(QString("Pelt::QImageToCvMat() - QImage format not handled in switch:%1")
+                 .arg(picture.format()));
     return false;
 }
 

@@ -737,10 +737,6 @@ Please make sure that the program may write there.</translation>
 <context>
     <name>Merges</name>
     <message>
-        <source>Error: Merged file name prefix (%1) contains illegal characters, please re-set it and try again.</source>
-        <translation>The prefix for merged files (%1) contains characters that can&apos;t be used. Please change it and try again.</translation>
-    </message>
-    <message>
         <source>Error</source>
         <translation>Error</translation>
     </message>

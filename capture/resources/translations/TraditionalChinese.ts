@@ -737,10 +737,6 @@ Please ensure that the program has sufficient permissions.</source>
 <context>
     <name>Merges</name>
     <message>
-        <source>Error: Merged file name prefix (%1) contains illegal characters, please re-set it and try again.</source>
-        <translation>合併檔名前置字串（%1）含有無法使用的字元，請修改設定後重試。</translation>
-    </message>
-    <message>
         <source>Error</source>
         <translation>錯誤</translation>
     </message>

@@ -737,10 +737,6 @@ Please ensure that the program has sufficient permissions.</source>
 <context>
     <name>Merges</name>
     <message>
-        <source>Error: Merged file name prefix (%1) contains illegal characters, please re-set it and try again.</source>
-        <translation>合并文件名前缀（%1）含有不能使用的字符，请修改设置后重试。</translation>
-    </message>
-    <message>
         <source>Error</source>
         <translation>错误</translation>
     </message>

@@ -1,6 +1,6 @@
 #include "capture/ui/list/graphics_module.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/ui/file_name_dialog.h"
 #include "capture/ui/list/large_picture.h"
@@ -146,7 +146,7 @@ bool CGraphicsModule::DeleteImageFile()
     if (m_pRectButtonList)
         for (const QString &file : m_pRectButtonList->GetResultFiles())
             if (!RemoveIfExists(file))
-                v4Log(QString("Can not delete file: %1").arg(file), "DeleteImageFile", __LINE__);
+                LogError(QString("Can not delete file: %1%2").arg(file, SystemReason()));
     return true;
 }
 
@@ -157,7 +157,7 @@ void CGraphicsModule::on_rename()
     if (!QFileInfo::exists(m_strFileName)) {
         const QString message = tr("Current file (%1) is not exist").arg(m_strFileName);
         QMessageBox::information(nullptr, tr("Error"), message);
-        v4Log(message, "on_rename", __LINE__);
+        LogError(message);
         return;
     }
     const QPointer<CGraphicsModule> self(this);
@@ -165,7 +165,7 @@ void CGraphicsModule::on_rename()
     if (path.isEmpty() || !self || Rename(path))
         return;
     const QString message = tr("Error: rename failed : %1").arg(path);
-    v4Log(message, "on_rename", __LINE__);
+    LogError(message);
     QMessageBox::information(nullptr, tr("Error"), message);
 }
 

@@ -1,8 +1,9 @@
 #include "capture/ui/mainwindow/main_window.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/restart.h"
 #include "capture/base/rules/output_rule.h"
 #include "capture/base/settings.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/list_panel.h"

@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/merges.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/pictures_folder.h"
 #include "capture/base/ztool.h"
 #include "capture/ui/file_name_dialog.h"
 #include "capture/ui/list/image_list_widget.h"
@@ -24,10 +25,7 @@ QString Merges::NewName(const MergeSettings &settings, QWidget &window)
 
     const QString &prefix = settings.namePrefix;
     if (!prefix.isEmpty() && !ZTool::IsLegalFileName(prefix, 260)) {
-        v4Log(tr("Error: Merged file name prefix (%1) contains illegal characters, please re-set "
-                 "it and try again.")
-                  .arg(prefix),
-              "GetMergedFileName", __LINE__);
+        LogError(QString("Merged file name prefix (%1) contains illegal characters").arg(prefix));
         Tell(&window, tr("Error"),
              tr("Error: Merged file name prefix contains illegal characters, please re-set it and "
                 "try again."));

@@ -1,7 +1,7 @@
 #include "capture/ui/settings/button_configuration_widget.h"
 
-#include "capture/base/app_log.h"
 #include "capture/base/gui_tool.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/base/widgets/file_path_selector.h"
 #include "capture/base/ztool.h"
@@ -217,7 +217,7 @@ void CButtonConfigurationWidget::FillCutTypes(int cutType)
         if (m_rule.device == Document && !g_bNoBookFlatten)
             m_pCutType->addItem(tr("BookFlatten"), CUT_BOOK);
     } else {
-        v4Log("error: an unknow device index.", "SetRules", __LINE__);
+        LogError("an unknow device index.");
     }
     int index = 0;
     ZQTGuiTool::SetComboBoxIndexByData(m_pCutType, cutType, index);

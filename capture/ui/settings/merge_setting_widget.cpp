@@ -1,6 +1,6 @@
 #include "capture/ui/settings/merge_setting_widget.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/pictures_folder.h"
 #include "capture/base/settings.h"
 #include "capture/base/widgets/file_path_selector.h"
 
