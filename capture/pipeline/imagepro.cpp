@@ -6,9 +6,8 @@
 #include "capture/pipeline/capture_task.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/pipeline/merge_task.h"
+#include "capture/pipeline/result_buttons.h"
 #include "capture/pipeline/saving_turn.h"
-
-#include <QReadWriteLock>
 
 CSingleImageProThread::CSingleImageProThread(QObject *parent) : QThread(parent)
 {
@@ -75,11 +74,19 @@ void CSingleImageProThread::do_image_process()
     if (order.press.tileGroup < 0) {
         LogError("Module Index Error");
     } else {
-        m_iJpgQuality = order.rule.jpegQuality;
+        const int group = order.press.tileGroup;
+        const bool pages = order.press.forPageList;
+        const TaskReport report{[=](const QPixmap &thumbnail) {
+                                    emit sg_scalePictureFinished(group, pages, thumbnail);
+                                },
+                                [=](const OnePicture &picture) {
+                                    emit sg_onePictureFinished(group, pages, picture.pixmap,
+                                                               picture.strFile, false, false,
+                                                               picture.jsButtons);
+                                }};
         Guarded(__FUNCTION__, [&] {
-            CaptureTask task(*this, order, {m_iScaleWidth, m_iScaleHeight});
+            CaptureTask task(order, m_dpi, {m_iScaleWidth, m_iScaleHeight}, report);
             task.Run(std::move(m_matBuffer), m_savingTurn.get());
-            return true;
         });
         emit sg_oneTaskFinished(order.press.tileGroup, order.press.forPageList, false);
     }
@@ -90,9 +97,14 @@ void CSingleImageProThread::do_image_process()
 void CSingleImageProThread::do_image_merge()
 {
     const auto order = FromJson<MergeOrder>(m_jsTaskData);
-    m_iJpgQuality = order.jpegQuality;
     const bool merged = Guarded(__FUNCTION__, [&] {
-        return MergeTask(*this, order, {m_iScaleWidth, m_iScaleHeight}).Run();
+        OnePicture picture;
+        if (!MergeTask(order, m_dpi, {m_iScaleWidth, m_iScaleHeight}).Run(picture))
+            return false;
+        constexpr int kNoTileGroup = -1;
+        emit sg_onePictureFinished(kNoTileGroup, order.forPageList, picture.pixmap, picture.strFile,
+                                   true, true, picture.jsButtons);
+        return true;
     });
     const int taskId = std::exchange(m_iTaskId, 0);
     if (merged)
@@ -102,49 +114,12 @@ void CSingleImageProThread::do_image_merge()
         emit sg_taskProcessFinished(taskId);
 }
 
-namespace
-{
-
-struct ButtonTemplates
-{
-    QReadWriteLock lock;
-    QJsonObject m_sJsTemplateBarcode, m_sJsTemplateOCR;
-};
-
-ButtonTemplates &Templates()
-{
-    static ButtonTemplates templates;
-    return templates;
-}
-
-QJsonObject MakeTemplate(const char *icon, const QString &tooltip)
-{
-    const QString path = QString(":/image/%1/%2").arg(g_szUiName, icon);
-    return {{"icon", path + ".png"},
-            {"iconHover", path + "_hover.png"},
-            {"tooltip", tooltip},
-            {"width", 24},
-            {"height", 24}};
-}
-
-} // namespace
-
 void CSingleImageProThread::InitStaticValue(bool force)
 {
-    ButtonTemplates &templates = Templates();
-    QWriteLocker lock(&templates.lock);
-    if (!templates.m_sJsTemplateBarcode.isEmpty() && !force)
-        return;
-    templates.m_sJsTemplateBarcode =
-        MakeTemplate("mini_barcode", tr("Barcode, click to view result"));
-    templates.m_sJsTemplateOCR = MakeTemplate("mini_ocr_wait", tr("OCR waitting"));
+    MakeResultButtons(force);
 }
 
 QJsonObject CSingleImageProThread::GetTemplateJson(TaskType type)
 {
-    ButtonTemplates &templates = Templates();
-    QReadLocker lock(&templates.lock);
-    if (type == TASK_BARCODE)
-        return templates.m_sJsTemplateBarcode;
-    return type == TASK_OCR ? templates.m_sJsTemplateOCR : QJsonObject();
+    return ResultButton(type);
 }

@@ -3,6 +3,7 @@
 #include "capture/base/log.h"
 #include "capture/base/ztool.h"
 #include "capture/imaging/multi_page_tiff.h"
+#include "capture/pipeline/file_formats.h"
 #include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_files.h"
 #include "common/safe_file.h"
@@ -17,33 +18,24 @@ std::atomic<int> ZHPdf::s_iTiffJpgQuality{70};
 
 int CheckFileType(QString path)
 {
-    static const QHash<QString, int> types = {
-        {"jpg", FILE_JPEG}, {"jpeg", FILE_JPEG}, {"bmp", FILE_BMP}, {"png", FILE_PNG},
-        {"gif", FILE_GIF},  {"tif", FILE_TIF},   {"pdf", FILE_PDF}, {"avi", 201},
-        {"mp4", 202},       {"wmv", 203},        {"txt", 300},      {"doc", 301},
-        {"docx", 301},      {"xls", 302},        {"zip", 400},
-    };
-    return types.value(QFileInfo(path).suffix().toLower(), FILE_UNKNOWN);
+    if (const FileFormat *format = FormatOfFile(path))
+        return format->code;
+    static const QHash<QString, int> others = {{"avi", 201}, {"mp4", 202}, {"wmv", 203},
+                                               {"txt", 300}, {"doc", 301}, {"docx", 301},
+                                               {"xls", 302}, {"zip", 400}};
+    return others.value(QFileInfo(path).suffix().toLower(), FILE_UNKNOWN);
 }
-
-namespace
-{
 
 // Pages that were left out on purpose have this name.
-bool IsPicture(const QString &page)
+static bool IsPicture(const QString &page)
 {
-    if (page.isEmpty() || page.compare("NULL", Qt::CaseInsensitive) == 0) {
-        LogNote("a page was left out on purpose");
+    if (page.isEmpty() || page.compare("NULL", Qt::CaseInsensitive) == 0)
         return false;
-    }
-    const int type = CheckFileType(page);
-    if (type >= FILE_JPEG && type <= FILE_TIF)
+    if (IsFileFor(FileFormat::MERGED, page))
         return true;
-    LogError(QString("Unknown file type:%1 -> %2").arg(QString::number(type), page));
+    LogError(QString("Unknown file type: %1").arg(page));
     return false;
 }
-
-} // namespace
 
 void ZHPdf::SetTiffParameter(int xDpi, int yDpi, int jpegQuality)
 {

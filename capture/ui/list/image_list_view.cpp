@@ -1,6 +1,7 @@
 #include "capture/ui/list/image_list_view.h"
 
 #include "capture/base/log.h"
+#include "capture/pipeline/file_formats.h"
 
 #include <QFileInfo>
 #include <QMessageBox>
@@ -146,8 +147,7 @@ int CImageListView::AddModule(QImage image, int id)
 
 bool CImageListView::IsImageFile(QString strPath)
 {
-    static const QStringList suffixes{"jpg", "png", "bmp", "jpeg", "gif", "pdf"};
-    return suffixes.contains(QFileInfo(strPath).suffix(), Qt::CaseInsensitive);
+    return IsFileFor(FileFormat::SHOWN, strPath);
 }
 
 void CImageListView::SetEmptyModuleCount(int iCount)

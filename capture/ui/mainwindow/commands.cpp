@@ -5,6 +5,7 @@
 #include "capture/base/settings.h"
 #include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
+#include "capture/pipeline/file_formats.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/list_panel.h"
 #include "capture/ui/mainwindow/shutter.h"
@@ -20,9 +21,9 @@
 void VidorraQTMainWindow::on_importImage()
 {
     CImageListWidget *pages = m_pLists->Pages();
-    QStringList files = QFileDialog::getOpenFileNames(this, tr("Select import image files"),
-                                                      FromJson<OutputRule>(m_jsCurrentRule).folder,
-                                                      tr("Images (*.jpg *.jpeg *.png *.bmp)"));
+    QStringList files = QFileDialog::getOpenFileNames(
+        this, tr("Select import image files"), FromJson<OutputRule>(m_jsCurrentRule).folder,
+        tr("Images") + " " + PatternsFor(FileFormat::IMPORTED));
     for (const QString &known : pages->GetAllFileName())
         files.removeAll(known);
     if (!files.isEmpty())
