@@ -23,9 +23,10 @@ void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
 {
     CaptureOrder order(jsRule);
     int &cutType = order.rule.cutType;
-    if (!FindWayToCut(cutType))
+    const WayToCut *way = FindWayToCut(cutType);
+    if (!way)
         return;
-    if (g_bNoBookFlatten && cutType == CUT_BOOK)
+    if (way->isForBooks && g_bNoBookFlatten)
         cutType = CUT_NONE;
     EndCaptureRun();
 
