@@ -12,6 +12,7 @@ namespace
 {
 
 std::atomic<bool> g_canRegister{true};
+std::atomic<int> g_refused{0};
 
 } // namespace
 
@@ -22,9 +23,10 @@ extern "C" int LIBUSB_CALL libusb_hotplug_register_callback(
 {
     static const auto real = reinterpret_cast<decltype(&libusb_hotplug_register_callback)>(
         dlsym(RTLD_NEXT, "libusb_hotplug_register_callback"));
-    return g_canRegister
-               ? real(context, events, flags, vendor, product, deviceClass, callback, data, handle)
-               : static_cast<int>(LIBUSB_ERROR_NOT_SUPPORTED);
+    if (g_canRegister)
+        return real(context, events, flags, vendor, product, deviceClass, callback, data, handle);
+    ++g_refused;
+    return LIBUSB_ERROR_NOT_SUPPORTED;
 }
 
 namespace
@@ -72,6 +74,7 @@ TEST_F(EventsTest, LooksForItselfWhereUsbTellsNothing)
     EXPECT_EQ(WhileWaiting([&] { keys.Unplug(key); }), "2 769");
     EXPECT_EQ(WhileWaiting([] { SKF_CancelWaitForDevEvent(); }), "0 ");
     g_canRegister = true;
+    EXPECT_GE(g_refused, 3);
 }
 
 TEST_F(EventsTest, TellsAllThatHappenedAtOnce)
