@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/pipeline/capture_rules.h"
+#include "capture/pipeline/capture_order.h"
 #include "capture/pipeline/output_name.h"
 
 #include <QJsonArray>
@@ -23,7 +23,7 @@ class SavingTurn;
 class CaptureTask
 {
 public:
-    CaptureTask(CSingleImageProThread &worker, const QJsonObject &rules, QSize tile);
+    CaptureTask(CSingleImageProThread &worker, const CaptureOrder &order, QSize tile);
 
     // Takes the frame, and gives up its pixels as early as it can. Reports at least one picture.
     // Saves when the turn has come, or at once without one.
@@ -60,8 +60,7 @@ private:
     void ReportFailure();
 
     CSingleImageProThread &m_worker;
-    const QJsonObject m_ruleObject;
-    const CaptureRules m_rules;
+    const CaptureOrder m_order;
     const QSize m_tile;
     bool m_failed = false; // the frame couldn't be cut as the rule asks, and is kept whole
     std::vector<cv::Mat> m_pictures;

@@ -1,6 +1,8 @@
 #include "capture/pipeline/image_task_manager.h"
 
 #include "capture/base/app_log.h"
+#include "capture/base/rules/merge_order.h"
+#include "capture/base/settings.h"
 #include "capture/pipeline/imagepro.h"
 
 #include <malloc.h>
@@ -59,6 +61,8 @@ bool CImageProThreadManager::AddOneTask(cv::Mat frame, QJsonObject rules, int ti
     auto *task = new IMGPRO_TASK;
     task->pImage = new cv::Mat(frame);
     task->jsRules = rules;
+    task->dpi.x = g_iXdpi;
+    task->dpi.y = g_iYdpi;
     task->iScaleWidth = tileWidth;
     task->iScaleHeight = tileHeight;
     AddToTaskList(task);
@@ -112,9 +116,10 @@ bool CImageProThreadManager::StartNextTask(CSingleImageProThread &worker)
     m_sinceLastTask.start();
     worker.SetSrcImage(*task->pImage);
     worker.SetTaskData(task->jsRules);
+    worker.SetResolution(task->dpi);
     worker.SetTaskId(task->iId);
     worker.SetScaleSize(task->iScaleWidth, task->iScaleHeight);
-    if (task->jsRules["MultiType"].toInt(-1) < 0) // a capture
+    if (FromJson<MergeOrder>(task->jsRules).kind == MERGE_NONE)
         worker.TakeSavingTurn();
     worker.start();
     return true;

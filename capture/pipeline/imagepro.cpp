@@ -12,6 +12,8 @@
 
 CSingleImageProThread::CSingleImageProThread(QObject *parent) : QThread(parent)
 {
+    m_dpi.x = g_iXdpi;
+    m_dpi.y = g_iYdpi;
     InitStaticValue(false);
 }
 
@@ -51,10 +53,10 @@ void CSingleImageProThread::run()
     m_bBusy = true;
     if (!m_jsTaskData.isEmpty()) {
         // Here and not where the task comes from: a network folder may take a minute to answer.
-        const QString folder = m_jsTaskData["SavePath"].toString(".");
+        const QString folder = FromJson<OutputRule>(m_jsTaskData).folder;
         if (!ZTool::mkdir(folder))
             emit sg_savePathMissing(folder);
-        if (m_jsTaskData["MultiType"].toInt(-1) < 0)
+        if (FromJson<MergeOrder>(m_jsTaskData).kind == MERGE_NONE)
             do_image_process();
         else
             do_image_merge();
@@ -65,22 +67,22 @@ void CSingleImageProThread::run()
 
 void CSingleImageProThread::TakeSavingTurn()
 {
-    m_savingTurn = std::make_unique<SavingTurn>(m_jsTaskData["SavePath"].toString());
+    m_savingTurn = std::make_unique<SavingTurn>(FromJson<OutputRule>(m_jsTaskData).folder);
 }
 
 void CSingleImageProThread::do_image_process()
 {
-    const int id = m_jsTaskData["ModuleIdx"].toInt(-1);
-    if (id < 0) {
+    const CaptureOrder order(m_jsTaskData);
+    if (order.press.tileGroup < 0) {
         v4Log("Module Index Error", __FUNCTION__, __LINE__);
     } else {
-        m_iJpgQuality = m_jsTaskData["JpgQuality"].toInt(90);
-        Guarded(__FUNCTION__, [this] {
-            CaptureTask task(*this, m_jsTaskData, {m_iScaleWidth, m_iScaleHeight});
+        m_iJpgQuality = order.rule.jpegQuality;
+        Guarded(__FUNCTION__, [&] {
+            CaptureTask task(*this, order, {m_iScaleWidth, m_iScaleHeight});
             task.Run(std::move(m_matBuffer), m_savingTurn.get());
             return true;
         });
-        emit sg_oneTaskFinished(id, m_jsTaskData["Multipage"].toBool(), false);
+        emit sg_oneTaskFinished(order.press.tileGroup, order.press.forPageList, false);
     }
     m_matBuffer.release();
     emit sg_taskProcessFinished(std::exchange(m_iTaskId, 0));
@@ -88,18 +90,15 @@ void CSingleImageProThread::do_image_process()
 
 void CSingleImageProThread::do_image_merge()
 {
-    QJsonObject data{{"IsCardMerge", m_jsTaskData["IsCardMerge"].toBool()}};
-    if (m_jsTaskData.contains("PairNumber"))
-        data["PairNumber"] = m_jsTaskData["PairNumber"];
-
-    m_iJpgQuality = m_jsTaskData["JpgQuality"].toInt(90);
-    const bool merged = Guarded(__FUNCTION__, [this] {
-        return MergeTask(*this, m_jsTaskData, {m_iScaleWidth, m_iScaleHeight}).Run();
+    const auto order = FromJson<MergeOrder>(m_jsTaskData);
+    m_iJpgQuality = order.jpegQuality;
+    const bool merged = Guarded(__FUNCTION__, [&] {
+        return MergeTask(*this, order, {m_iScaleWidth, m_iScaleHeight}).Run();
     });
     const int taskId = std::exchange(m_iTaskId, 0);
     if (merged)
         emit sg_taskProcessFinished(taskId);
-    emit sg_mergeProcessFinished(merged, data);
+    emit sg_mergeProcessFinished(merged, ToJson(order.mark));
     if (!merged)
         emit sg_taskProcessFinished(taskId);
 }

@@ -9,23 +9,22 @@
 #include "capture/pipeline/output_name.h"
 #include "common/safe_file.h"
 
-#include <QVariant>
-
-MergeTask::MergeTask(CSingleImageProThread &worker, const QJsonObject &rules, QSize tile)
-    : m_worker(worker),
-      m_rules(rules),
-      m_kind(rules["MultiType"].toInt(-1)),
-      m_sources(rules["MultiSrc"].toVariant().toStringList()),
-      m_tile(tile)
+MergeTask::MergeTask(CSingleImageProThread &worker, const MergeOrder &order, QSize tile)
+    : m_worker(worker), m_order(order), m_tile(tile)
 {
+}
+
+bool MergeTask::MakesPicture() const
+{
+    return m_order.kind == MERGE_TOP_BOTTOM || m_order.kind == MERGE_LEFT_RIGHT;
 }
 
 bool MergeTask::Run()
 {
-    if (m_kind < TOP_BOTTOM || m_kind > OFD || m_sources.isEmpty())
+    if (m_order.kind < MERGE_TOP_BOTTOM || m_order.kind > MERGE_OFD || m_order.sources.isEmpty())
         return false;
     for (;;) {
-        const OutputName name = ClaimOutputPath(m_rules);
+        const OutputName name = ClaimOutputPath(m_order);
         if (name.Path().isEmpty()) {
             v4Log("Can not get file name when run multi page process.", __FUNCTION__, __LINE__);
             return false;
@@ -41,13 +40,13 @@ bool MergeTask::Run()
 
 bool MergeTask::MakeFile(const QString &path)
 {
-    if (m_kind == TOP_BOTTOM || m_kind == LEFT_RIGHT)
+    if (MakesPicture())
         return MakePicture(path);
 
     // The documents' makers replace what they find, so they get a name of their own.
     SafeFile file(path.toUtf8().toStdString());
     const QString temporary = QString::fromStdString(file.TemporaryPath());
-    const bool made = m_kind == OFD ? MakeOfd(temporary) : MakePdfOrTif(temporary);
+    const bool made = m_order.kind == MERGE_OFD ? MakeOfd(temporary) : MakePdfOrTif(temporary);
     if (!made || !file.Commit(SafeFile::Existing::Keep))
         return false;
     ZTool::Chmod(path);
@@ -56,18 +55,18 @@ bool MergeTask::MakeFile(const QString &path)
 
 bool MergeTask::MakePicture(const QString &path)
 {
-    return m_sources.size() == 2 &&
-           m_worker.MergeImage(m_sources[0], m_sources[1], path, m_kind,
-                               m_rules["MergeMargin"].toInt(), m_rules["MergeAsA4"].toBool());
+    return m_order.sources.size() == 2 &&
+           m_worker.MergeImage(m_order.sources[0], m_order.sources[1], path, m_order.kind,
+                               m_order.margin, m_order.asA4);
 }
 
 bool MergeTask::MakePdfOrTif(const QString &path)
 {
     ZHPdf document;
-    if (m_kind == TIF)
-        ZHPdf::SetTiffParameter(g_iXdpi, g_iYdpi, -1);
-    for (int i = 0; i < m_sources.size(); ++i)
-        document.MakeMultiPageFile(m_sources[i].toUtf8().constData(), i, ZHPdf::ADD);
+    if (m_order.kind == MERGE_TIF)
+        ZHPdf::SetTiffParameter(m_worker.GetResolution().x, m_worker.GetResolution().y, -1);
+    for (int i = 0; i < m_order.sources.size(); ++i)
+        document.MakeMultiPageFile(m_order.sources[i].toUtf8().constData(), i, ZHPdf::ADD);
     const int result = document.MakeMultiPageFile(path.toUtf8().constData(), 0, ZHPdf::MAKE);
     if (result != ZHPdf::DONE)
         v4Log(QString("Failed: tif/pdf, error:%1").arg(result), __FUNCTION__, __LINE__);
@@ -77,7 +76,7 @@ bool MergeTask::MakePdfOrTif(const QString &path)
 bool MergeTask::MakeOfd(const QString &path)
 {
     OFDDocument document;
-    for (const QString &source : m_sources) {
+    for (const QString &source : m_order.sources) {
         if (!document.AddPage(source)) {
             v4Log("add ofd page failed", __FUNCTION__, __LINE__);
             return false;
@@ -93,9 +92,9 @@ bool MergeTask::MakeOfd(const QString &path)
 void MergeTask::ReportPicture(const QString &path)
 {
     const QSize half = m_tile / 2;
-    const bool isPicture = m_kind == TOP_BOTTOM || m_kind == LEFT_RIGHT;
+    const bool isPicture = MakesPicture();
     const char *const icon =
-        m_kind == TIF ? ":/image/%1/tif_document.png" : ":/image/%1/ocr_double_pdf.png";
+        m_order.kind == MERGE_TIF ? ":/image/%1/tif_document.png" : ":/image/%1/ocr_double_pdf.png";
     const QString shown = isPicture ? path : QString(icon).arg(g_szUiName);
     const QSize size = isPicture ? m_tile : half;
 
@@ -105,6 +104,6 @@ void MergeTask::ReportPicture(const QString &path)
         tile = CSingleImageProThread::GetNoScaleImage(half.width(), half.height());
     }
     constexpr int kNoTileGroup = -1;
-    emit m_worker.sg_onePictureFinished(kNoTileGroup, m_rules["OutputMultiList"].toBool(), tile,
-                                        path, true, true, {});
+    emit m_worker.sg_onePictureFinished(kNoTileGroup, m_order.forPageList, tile, path, true, true,
+                                        {});
 }

@@ -1,8 +1,8 @@
 #pragma once
 
-#include <QJsonObject>
+#include "capture/base/rules/merge_order.h"
+
 #include <QSize>
-#include <QStringList>
 
 class CSingleImageProThread;
 class SafeFile;
@@ -11,21 +11,13 @@ class SafeFile;
 class MergeTask
 {
 public:
-    MergeTask(CSingleImageProThread &worker, const QJsonObject &rules, QSize tile);
+    MergeTask(CSingleImageProThread &worker, const MergeOrder &order, QSize tile);
 
     // Reports the new file. False when there is none; nothing is left of it then.
     bool Run();
 
 private:
-    enum Kind
-    {
-        TOP_BOTTOM = 0,
-        LEFT_RIGHT = 1,
-        PDF = 2,
-        TIF = 3,
-        OFD = 4
-    };
-
+    bool MakesPicture() const;
     bool MakeFile(const QString &path);
     bool MakePicture(const QString &path);
     bool MakePdfOrTif(const QString &path);
@@ -33,8 +25,6 @@ private:
     void ReportPicture(const QString &path);
 
     CSingleImageProThread &m_worker;
-    const QJsonObject m_rules;
-    const int m_kind;
-    const QStringList m_sources;
+    const MergeOrder m_order;
     const QSize m_tile;
 };

@@ -42,13 +42,6 @@ NamingState &Naming()
     return state;
 }
 
-enum NameRule
-{
-    RUNNING_NUMBER = 0,
-    TIME_STAMP = 1,
-    CUSTOM_NAME = 2
-};
-
 QString NameByTime(NamingState &state)
 {
     const QString stamp = QDateTime::currentDateTime().toString("yyyyMMddhhmmss");
@@ -80,39 +73,40 @@ QString CSingleImageProThread::GetPicFileName(QJsonObject rules)
         v4Log("Wrong: empty json", __FUNCTION__, __LINE__);
         return {};
     }
-    const int rule = rules["FileNameRule"].toInt();
-    const QString prefix = rules["FileNamePrefix"].toString();
+    return NextPath(FromJson<OutputRule>(rules));
+}
 
+QString NextPath(const OutputRule &rule)
+{
     NamingState &state = Naming();
     QMutexLocker lock(&state.lock);
-    if (rule != TIME_STAMP)
+    if (rule.nameRule != TIME_STAMP)
         state.timeStamps = {};
-    if (rule != CUSTOM_NAME)
+    if (rule.nameRule != CUSTOM_NAME)
         state.customNames = {};
 
     QString name;
-    switch (rule) {
+    switch (rule.nameRule) {
     case RUNNING_NUMBER:
-        name = prefix + QString::asprintf("%03d", state.m_iFileIdx++);
+        name = rule.namePrefix + QString::asprintf("%03d", state.m_iFileIdx++);
         break;
     case TIME_STAMP:
-        name = prefix + NameByTime(state);
+        name = rule.namePrefix + NameByTime(state);
         break;
     case CUSTOM_NAME:
-        name = CustomName(state, rules["CustomFileName"].toString());
+        name = CustomName(state, rule.customName.value_or(QString()));
         break;
     default:
-        v4Log(QString("Error file type %1").arg(rule), __FUNCTION__, __LINE__);
+        v4Log(QString("Error name rule %1").arg(rule.nameRule), __FUNCTION__, __LINE__);
         return {};
     }
 
-    const int type = rules["FileType"].toInt();
-    const QString suffix = SuffixOfFileType(type);
+    const QString suffix = SuffixOfFileType(rule.fileType);
     if (suffix.isEmpty()) {
-        v4Log(QString("Error file type %1").arg(type), __FUNCTION__, __LINE__);
+        v4Log(QString("Error file type %1").arg(rule.fileType), __FUNCTION__, __LINE__);
         return {};
     }
-    QString path = rules["SavePath"].toString() + "/" + name + suffix;
+    QString path = rule.folder + "/" + name + suffix;
     return path.replace("//", "/");
 }
 

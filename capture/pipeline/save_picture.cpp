@@ -24,9 +24,10 @@ bool WriteBytes(SafeFile &file, const QByteArray &bytes)
     return !bytes.isEmpty() && file.Write(bytes.constData(), static_cast<size_t>(bytes.size()));
 }
 
-bool WriteJpeg(SafeFile &file, const cv::Mat &picture, int quality, const QString &path)
+bool WriteJpeg(SafeFile &file, const cv::Mat &picture, int quality, const Resolution &dpi,
+               const QString &path)
 {
-    if (WriteBytes(file, EncodeJpeg(picture, g_iXdpi, g_iYdpi, quality)))
+    if (WriteBytes(file, EncodeJpeg(picture, dpi.x, dpi.y, quality)))
         return true;
     v4Log(QString("Error: FileType:%1, quality:%2, file:%3")
               .arg(QString::number(FILE_JPEG), QString::number(quality), path),
@@ -52,11 +53,11 @@ bool WriteBmpOrPng(SafeFile &file, cv::Mat &picture, const QString &path)
            WriteBytes(file, encoded.data());
 }
 
-bool WriteTif(const SafeFile &file, const cv::Mat &picture, int colorMode)
+bool WriteTif(const SafeFile &file, const cv::Mat &picture, int colorMode, const Resolution &dpi)
 {
     const char *const path = file.TemporaryPath().c_str();
     CMultiPageTiff document;
-    document.SetDPI(g_iXdpi, g_iYdpi);
+    document.SetDPI(dpi.x, dpi.y);
     if (!document.Create(path, 1)) {
         v4Log("TIF create failed.", __FUNCTION__, __LINE__);
         return false;
@@ -78,12 +79,12 @@ bool WritePdf(SafeFile &file, const cv::Mat &picture, int quality)
     return false;
 }
 
-bool WriteOfd(const SafeFile &file, const cv::Mat &picture, int quality)
+bool WriteOfd(const SafeFile &file, const cv::Mat &picture, int quality, const Resolution &dpi)
 {
     // The document's maker takes picture files.
     const QTemporaryDir folder(ImageCacheDir() + "/page-XXXXXX");
     const QString page = folder.filePath("page.jpg");
-    const QByteArray jpeg = EncodeJpeg(picture, g_iXdpi, g_iYdpi, quality);
+    const QByteArray jpeg = EncodeJpeg(picture, dpi.x, dpi.y, quality);
     OFDDocument document;
     if (!jpeg.isEmpty() && ZTool::WriteFile(page, jpeg) && document.AddPage(page) &&
         document.Save(QString::fromStdString(file.TemporaryPath())))
@@ -102,21 +103,21 @@ bool CSingleImageProThread::SaveImage(cv::Mat &picture, QString path, int colorM
     bool written = false;
     switch (type) {
     case FILE_JPEG:
-        written = WriteJpeg(file, picture, m_iJpgQuality, path);
+        written = WriteJpeg(file, picture, m_iJpgQuality, m_dpi, path);
         break;
     case FILE_BMP:
     case FILE_PNG:
         written = WriteBmpOrPng(file, picture, path);
         break;
     case FILE_TIF:
-        written = WriteTif(file, picture, colorMode);
+        written = WriteTif(file, picture, colorMode, m_dpi);
         break;
     case FILE_PDF:
         written = WritePdf(file, picture, m_iJpgQuality);
         break;
     case FILE_UNKNOWN:
         if (path.endsWith(".ofd", Qt::CaseInsensitive)) { // which has no code of its own
-            written = WriteOfd(file, picture, m_iJpgQuality);
+            written = WriteOfd(file, picture, m_iJpgQuality, m_dpi);
             break;
         }
         v4Log(QString("Error: unknown file type, file:%1").arg(path), __FUNCTION__, __LINE__);

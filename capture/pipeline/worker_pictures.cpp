@@ -6,6 +6,7 @@
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/image_process.h"
 #include "capture/pipeline/barcode_texts.h"
+#include "capture/pipeline/capture_order.h"
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/picture_conversion.h"
@@ -46,19 +47,13 @@ cv::Mat CutWithPerspective(const cv::Mat &frame, int padding)
     return page;
 }
 
-// "CutRect": x, y, width, height and angle.
-bool CutFixedRect(const cv::Mat &frame, const QJsonArray &values, cv::Mat &page)
+bool CutFixedRect(const cv::Mat &frame, const std::optional<CutPageRect> &rect, cv::Mat &page)
 {
-    if (values.size() != 5)
+    if (!rect)
         return false;
-    float v[5];
-    for (int i = 0; i < 5; ++i) {
-        if (!values[i].isDouble())
-            return false;
-        v[i] = static_cast<float>(values[i].toDouble());
-    }
     page = CCutPage().GetSubImage(
-        frame, cv::RotatedRect({v[0] + v[2] / 2, v[1] + v[3] / 2}, {v[2], v[3]}, v[4]));
+        frame, cv::RotatedRect({rect->x + rect->width / 2, rect->y + rect->height / 2},
+                               {rect->width, rect->height}, rect->angle));
     return !page.empty();
 }
 
@@ -86,26 +81,26 @@ bool CSingleImageProThread::GetCuttedImage(cv::Mat frame, std::vector<cv::Mat> &
 {
     if (frame.empty())
         return false;
+    const auto details = FromJson<CutDetails>(cutDetails);
     switch (cutType) {
-    case 0:
+    case CUT_NONE:
         pictures.push_back(frame);
         return true;
-    case 1: {
-        const int padding = cutDetails["auto_cut_padding"].toInt();
-        const cv::Mat page =
-            cutFlags & 4 ? CutWithPerspective(frame, padding) : CutUpright(frame, padding);
+    case CUT_AUTOMATIC: {
+        const cv::Mat page = cutFlags & 4 ? CutWithPerspective(frame, details.trim)
+                                          : CutUpright(frame, details.trim);
         pictures.push_back(page.empty() ? frame : page);
         return true;
     }
-    case 2: {
+    case CUT_FIXED: {
         cv::Mat page;
-        if (!CutFixedRect(frame, m_jsTaskData["CutRect"].toArray(), page))
+        if (!CutFixedRect(frame, FromJson<Press>(m_jsTaskData).cutRectangle, page))
             return false;
         pictures.push_back(page);
         return true;
     }
-    case 3:
-        return FlattenBook(frame, pictures, cutFlags, cutDetails["page_edge"].toInt(20));
+    case CUT_BOOK:
+        return FlattenBook(frame, pictures, cutFlags, details.bookEdge);
     default:
         return false;
     }

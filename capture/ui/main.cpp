@@ -1,5 +1,6 @@
 #include "capture/base/app_log.h"
 #include "capture/base/settings.h"
+#include "capture/base/skin.h"
 #include "capture/base/style.h"
 #include "capture/base/vgtool.h"
 #include "capture/imaging/recognize_barcode.h"
@@ -30,7 +31,8 @@ bool WriteCheckCode()
 
 bool HasSplash()
 {
-    return !g_bNoBrandInfo && g_iDeviceBrand >= 40000 && g_iDeviceBrand <= 40998 && g_iUiStyle == 2;
+    return !g_bNoBrandInfo && g_iDeviceBrand >= 40000 && g_iDeviceBrand <= 40998 &&
+           !SkinValue("splash").isEmpty();
 }
 
 // One life of the main window; the result of its event loop.
@@ -81,7 +83,7 @@ int main(int argc, char **argv)
     // For message boxes, which have no window of their own to take it from.
     application.setWindowIcon(QIcon(GetTitleIconFile(g_iDeviceBrand, g_bNoBrandInfo)));
 
-    QSplashScreen splash(QPixmap(":/image/Dark/splash.jpg"));
+    QSplashScreen splash(QPixmap(SkinValue("splash")));
     int code;
     do {
         code = RunWindow(splash);

@@ -1,7 +1,9 @@
 #include "capture/ui/list/result_buttons.h"
 
 #include "capture/base/app_log.h"
+#include "capture/base/rules/shared_settings.h"
 #include "capture/base/settings.h"
+#include "capture/base/skin.h"
 #include "capture/ui/open_file.h"
 
 #include <QFileInfo>
@@ -84,7 +86,7 @@ void ZRectButton::ReadOCRTask(const QJsonObject &jsTask)
     } else {
         m_iOCRStatus = OCR_SUCCEEDED;
         m_strResultFile = result["ResultFile"].toString();
-        if (jsTask["OCRSetting"].toObject()["AutoOpenResult"].toBool())
+        if (Section<OcrSettings>(jsTask).openResult)
             OpenResult(m_strResultFile, "SetData");
     }
 }
@@ -217,7 +219,7 @@ void ZRectButton::PaintWheel(QPainter &painter)
 
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
-    painter.setBrush(g_iUiStyle == 1 ? QColor(31, 31, 31) : QColor(32, 96, 255));
+    painter.setBrush(SkinColor("waitingWheel"));
     painter.translate((width() - 1) / 2, (height() - 1) / 2);
     painter.rotate(m_angle);
     for (int i = 0; i < kWheelBars; ++i) {

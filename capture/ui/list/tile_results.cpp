@@ -1,6 +1,7 @@
 #include "capture/ui/list/graphics_module.h"
 
 #include "capture/base/app_log.h"
+#include "capture/base/rules/shared_settings.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/ui/list/result_buttons.h"
@@ -23,7 +24,7 @@ QString SuccessIcon(const QJsonObject &jsTask)
 {
     if (g_iOcrEngine != 2)
         return "mini_ocr_txt_ok";
-    const int kind = jsTask["OCRSetting"].toObject()["OCRResultFileType"].toInt(-1);
+    const int kind = Section<OcrSettings>(jsTask).resultType;
     if (kind == -1)
         v4Log("Error: Can not get ocr result file type.", "SetOCRResult", __LINE__);
     static const char *const icons[] = {"mini_ocr_docx_ok", "mini_ocr_pdf_ok", "mini_ocr_excel_ok",

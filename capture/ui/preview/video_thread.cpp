@@ -1,6 +1,7 @@
 #include "capture/ui/preview/video_thread.h"
 
 #include "capture/base/app_log.h"
+#include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/camera/manager/video_manager_base.h"
@@ -69,6 +70,7 @@ void CVideoThread::Start()
         return;
     ++m_iRun;
     m_iStatus = PREVIEW_OPEN;
+    m_strMessageEnding = LanguageOf(g_iLanguage).pictureEnding;
     m_bRunning = true;
     start();
 }
@@ -312,8 +314,7 @@ void CVideoThread::Publish(cv::Mat frame)
 
 void CVideoThread::ShowStatusPicture(const char *name)
 {
-    const char *ending = g_iLanguage == 2 ? "_tc" : g_iLanguage == 3 ? "_en" : "";
-    const QImage picture(SkinPicture(QString::fromLatin1(name) + ending));
+    const QImage picture(SkinPicture(name + m_strMessageEnding));
     ShowPicture(picture, picture.size());
 }
 

@@ -12,7 +12,6 @@ namespace
 {
 
 constexpr DWORD kMostTries = 15;
-constexpr uint8_t kMaxConNum = RecordFile::kContainers;
 
 // A card may refuse to list what it doesn't have.
 std::vector<CardApplication> ListApplications(const Token &token)
@@ -66,7 +65,7 @@ void MakeRecordFile(const Token &token, const ApplicationPlace &place,
         static_cast<uint8_t>(application.name.copy(record.bName, sizeof record.bName));
     record.bAdminPinID = token.AdministratorPin();
     record.bUserPinID = token.UserPin();
-    record.ulMaxConNum = kMaxConNum;
+    record.ulMaxConNum = RecordFile::kContainers;
     record.bCreateDelRigth = createRight;
     RecordFile::Write(token, record);
 }

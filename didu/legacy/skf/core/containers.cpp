@@ -2,8 +2,6 @@
 #include "didu/legacy/skf/core/export.h"
 #include "didu/legacy/skf/core/key_files.h"
 
-#include <algorithm>
-
 namespace
 {
 

@@ -3,7 +3,6 @@
 #include "didu/legacy/skf/core/export.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace
 {

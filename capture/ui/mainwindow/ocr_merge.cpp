@@ -1,22 +1,26 @@
-#include "capture/ui/mainwindow/main_window.h"
+#include "capture/ui/mainwindow/ocr_merge.h"
 
 #include "capture/base/app_log.h"
 #include "capture/base/settings.h"
+#include "capture/base/style.h"
 #include "capture/base/ztool.h"
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/ocr_task_manager.h"
 #include "capture/ui/list/image_list_widget.h"
+#include "capture/ui/mainwindow/captures.h"
+#include "capture/ui/mainwindow/configuration.h"
+#include "capture/ui/mainwindow/list_panel.h"
+#include "capture/ui/mainwindow/merges.h"
+#include "capture/ui/tell.h"
 
 #include <QFileInfo>
 #include <QJsonArray>
-#include <QLabel>
-#include <QToolButton>
 
 namespace
 {
 
 constexpr int kMergeCheckInterval = 1000;
-constexpr int kTooltipTime = 5000;
+constexpr int kMessageTime = 5000;
 
 // Answers come back long after the request, perhaps to a tile that has gone: so the task carries
 // the tile's number, which is never used again, and the tile is looked for.
@@ -41,25 +45,49 @@ QJsonObject OCRButton()
 
 } // namespace
 
-void VidorraQTMainWindow::AddOCRTask(CGraphicsModule *pModule, QJsonObject jsTask)
+OcrMerge::OcrMerge(const Configuration &config, ListPanel &lists, Captures &captures,
+                   QWidget &window)
+    : m_config(config),
+      m_lists(lists),
+      m_captures(captures),
+      m_window(window),
+      m_workers(std::make_unique<ZOCRThreadManager>())
 {
-    jsTask[kTileIdKey] = double(pModule->GetTileId());
-    m_ocrManager->AddTask(OCR_TASK{nullptr, pModule, jsTask});
+    for (int i = 0; i < m_workers->GetThreadCount(); ++i)
+        connect(m_workers->GetWorkThread(i), &ZOCRThread::sg_taskFinished, this, &OcrMerge::Finish);
+    connect(&captures, &Captures::TextWanted, this, &OcrMerge::AddTask);
+    connect(&m_timer, &QTimer::timeout, this, &OcrMerge::CheckPages);
+    m_workers->start();
 }
 
-void VidorraQTMainWindow::on_doOCR(CGraphicsModule *pModule)
+OcrMerge::~OcrMerge()
+{
+    m_workers->Stop();
+}
+
+void OcrMerge::AddTask(CGraphicsModule *pModule, QJsonObject jsTask)
+{
+    jsTask[kTileIdKey] = double(pModule->GetTileId());
+    m_workers->AddTask(OCR_TASK{nullptr, pModule, jsTask});
+}
+
+void OcrMerge::Recognize(CGraphicsModule *pModule)
+{
+    Recognize(pModule, m_config.Settings()[OcrSettings::kName].toObject());
+}
+
+void OcrMerge::Recognize(CGraphicsModule *pModule, const QJsonObject &setting)
 {
     if (!pModule)
         return;
     const QFileInfo source(pModule->GetOCRSourceImageFile());
-    const QJsonObject setting = Settings("OCRSetting");
     QString complaint;
     if (!source.exists())
         complaint = tr("File is not exist : %1").arg(source.filePath());
     else if (g_iOcrEngine == 2 && setting.isEmpty())
         complaint = tr("Can not get ocr setting.");
     if (!complaint.isEmpty()) {
-        Tell(tr("Error"), complaint);
+        Tell(&m_window, tr("Error"), complaint);
         return;
     }
     QJsonObject button = OCRButton();
@@ -77,26 +105,32 @@ void VidorraQTMainWindow::on_doOCR(CGraphicsModule *pModule)
                      {"SourceFile", source.filePath()},
                      {"SaveDir", source.absolutePath()},
                      {"ResultFileBaseName", name},
-                     {"OCRSetting", setting},
+                     {OcrSettings::kName, setting},
                      {"id", lastId + 1}};
     const QString cache = pModule->GetOCRCacheFolder();
     if (!cache.isEmpty() && QFileInfo::exists(cache))
         task["CacheFolder"] = cache;
     button["task"] = task;
     pModule->AppendRectButtonData(button);
-    AddOCRTask(pModule, task);
+    AddTask(pModule, task);
 }
 
-void VidorraQTMainWindow::on_doOCRSelected()
+void OcrMerge::RecognizeSelected()
 {
-    const QList<CGraphicsModule *> modules = m_pMultiPageList->GetAllSelectedModule();
+    const QList<CGraphicsModule *> modules = m_lists.Pages()->GetAllSelectedModule();
     if (modules.isEmpty())
         v4Log("no file selected, cancel ocr operation.", "on_doOCRSelected", __LINE__);
     else
-        DoMultiOCR(0, modules);
+        Recognize(0, modules);
 }
 
-bool VidorraQTMainWindow::DoMultiOCR(int iType, QList<CGraphicsModule *> modules)
+bool OcrMerge::Recognize(int iType, const QList<CGraphicsModule *> &modules)
+{
+    return Recognize(iType, modules, m_config.Settings()[OcrSettings::kName].toObject());
+}
+
+bool OcrMerge::Recognize(int iType, const QList<CGraphicsModule *> &modules,
+                         const QJsonObject &setting)
 {
     if (iType < 0 || iType > 3) {
         v4Log(QString("Error: unknown ocr file type here : %1.").arg(iType), "DoMultiOCR",
@@ -110,67 +144,58 @@ bool VidorraQTMainWindow::DoMultiOCR(int iType, QList<CGraphicsModule *> modules
     for (CGraphicsModule *module : modules) {
         const int status = module->GetOCRStatus();
         if (status == OCR_NONE || status == OCR_FAILED)
-            on_doOCR(module);
+            Recognize(module, setting);
     }
     return true;
 }
 
-void VidorraQTMainWindow::EnableOCRMerge(bool bEnable)
+void OcrMerge::EnablePages(bool bEnable)
 {
-    for (const QPointer<CGraphicsModule> &module : qAsConst(m_ocrPages))
+    for (const QPointer<CGraphicsModule> &module : qAsConst(m_pages))
         if (module)
             module->setEnabled(bEnable);
-    for (QToolButton *button : qAsConst(m_listButtons))
-        button->setEnabled(bEnable);
+    m_lists.EnableButtons(bEnable);
 }
 
-void VidorraQTMainWindow::DoOCRMerge(int iType)
+void OcrMerge::Merge(int iType)
 {
-    const QList<CGraphicsModule *> modules = m_pMultiPageList->GetAllSelectedModule();
+    const QList<CGraphicsModule *> modules = m_lists.Pages()->GetAllSelectedModule();
     if (g_iOcrEngine != 2 || modules.isEmpty())
         return;
 
     // The pages are recognised into the kind of document that they are merged into.
-    const QJsonValue keptConfig = m_jsConfig["config"];
-    QJsonObject config = keptConfig.toObject();
-    QJsonObject setting = config["OCRSetting"].toObject();
-    setting["OCRResultFileType"] = iType;
-    config["OCRSetting"] = setting;
-    m_jsConfig["config"] = config;
-    const bool started = DoMultiOCR(iType, modules);
-    m_jsConfig["config"] = keptConfig;
-
-    if (!started) {
-        RefreshOCRMergeTooltip(false, tr("merge ocr failed, view log for more information."), true);
+    auto setting = Section<OcrSettings>(m_config.Settings());
+    setting.resultType = iType;
+    if (!Recognize(iType, modules, ToJson(setting))) {
+        emit Message(tr("merge ocr failed, view log for more information."), kMessageTime);
         return;
     }
-    RefreshOCRMergeTooltip(false, tr("doing ocr now, it may cost for a long time, please wait."),
-                           false);
-    m_iOcrMergeType = iType;
-    m_ocrPages.clear();
+    emit Message(tr("doing ocr now, it may cost for a long time, please wait."), 0);
+    m_iType = iType;
+    m_pages.clear();
     for (CGraphicsModule *module : modules)
-        m_ocrPages.append(module);
-    EnableOCRMerge(false);
-    m_ocrMergeTimer.start(kMergeCheckInterval);
+        m_pages.append(module);
+    EnablePages(false);
+    m_timer.start(kMergeCheckInterval);
 }
 
-void VidorraQTMainWindow::on_timeoutCheckOCRMerge()
+void OcrMerge::CheckPages()
 {
-    if (m_ocrPages.isEmpty()) {
+    if (m_pages.isEmpty()) {
         v4Log("Error: no ocr to merge.", "on_timeoutCheckOCRMerge", __LINE__);
-        m_ocrMergeTimer.stop();
+        m_timer.stop();
         return;
     }
     bool isWaiting = false;
-    for (int i = m_ocrPages.size() - 1; i >= 0; --i) {
-        CGraphicsModule *module = m_ocrPages[i];
+    for (int i = m_pages.size() - 1; i >= 0; --i) {
+        CGraphicsModule *module = m_pages[i];
         const int status = module ? module->GetOCRStatus() : int(OCR_FAILED);
         if (status == OCR_FAILED) {
             v4Log("Error: there is one image ocr failed when to merge.", "on_timeoutCheckOCRMerge",
                   __LINE__);
             if (module)
                 module->setEnabled(true);
-            m_ocrPages.removeAt(i);
+            m_pages.removeAt(i);
         } else if (status != OCR_SUCCEEDED) {
             isWaiting = true;
         }
@@ -178,35 +203,35 @@ void VidorraQTMainWindow::on_timeoutCheckOCRMerge()
     if (isWaiting)
         return;
 
-    m_ocrMergeTimer.stop();
-    RefreshOCRMergeTooltip(false, tr("OCR finished, merging ocr result now"), false);
-    if (!AddOCRMergeTask(m_iOcrMergeType))
-        RefreshOCRMergeTooltip(false, tr("OCR merge failed. View log for more information"), true);
-    else if (m_bIsMultiPageList)
-        on_changeImageList(); // the merge's tile is in the other list
-    EnableOCRMerge(true);
+    m_timer.stop();
+    emit Message(tr("OCR finished, merging ocr result now"), 0);
+    if (!AddMergeTask(m_iType))
+        emit Message(tr("OCR merge failed. View log for more information"), kMessageTime);
+    else if (m_lists.ShowsPages())
+        m_lists.ShowOther(); // the merge's tile is in the other list
+    EnablePages(true);
 }
 
-bool VidorraQTMainWindow::AddOCRMergeTask(int iType)
+bool OcrMerge::AddMergeTask(int iType)
 {
     const auto fail = [](const QString &why) {
         v4Log(why, "AddOCRMergeTask", __LINE__);
         return false;
     };
-    if (m_ocrPages.isEmpty())
+    if (m_pages.isEmpty())
         return fail("Image list is empty");
     if (iType < 0 || iType > 3)
         return fail(QString("Error: unknown merge file type : %1, merge failed.").arg(iType));
-    QJsonObject setting = Settings("OCRSetting");
-    if (setting.isEmpty())
+    auto setting = Section<OcrSettings>(m_config.Settings());
+    if (setting.unknown.isEmpty())
         return fail("Error: Can not get ocr setting when merge ocr result.");
-    setting["OCRResultFileType"] = iType;
-    const QJsonObject mergeSettings = Settings("MergeSavePath");
-    const QString name = GetMergedFileName(mergeSettings);
+    setting.resultType = iType;
+    const auto mergeSettings = Section<MergeSettings>(m_config.Settings());
+    const QString name = Merges::NewName(mergeSettings, m_window);
     if (name.isEmpty())
         return fail("Error: Can not get custom file name when merge ocr result.");
-    const QString folder = iType == 0   ? mergeSettings["MergeWordSavePath"].toString()
-                           : iType == 1 ? mergeSettings["MergeDoublePdfSavePath"].toString()
+    const QString folder = iType == 0   ? mergeSettings.wordFolder.value_or(QString())
+                           : iType == 1 ? mergeSettings.textPdfFolder.value_or(QString())
                                         : QString();
     if (folder.isEmpty())
         return fail("Error: Can not get save path when merge ocr result.");
@@ -217,52 +242,51 @@ bool VidorraQTMainWindow::AddOCRMergeTask(int iType)
         return fail("Get OCR json template failed.");
 
     QJsonArray files;
-    for (const QPointer<CGraphicsModule> &module : qAsConst(m_ocrPages))
+    for (const QPointer<CGraphicsModule> &module : qAsConst(m_pages))
         if (module && module->GetOCRStatus() == OCR_SUCCEEDED)
             files.append(QJsonObject{{"FilePath", module->GetFileName()},
                                      {"CacheFolder", module->GetOCRCacheFolder()}});
     const QJsonObject task{{"type", TASK_OCR},  {"OCRTaskType", 1},
                            {"SaveDir", folder}, {"ResultFileBaseName", name},
-                           {"id", 1},           {"OCRSetting", setting},
+                           {"id", 1},           {OcrSettings::kName, ToJson(setting)},
                            {"FilesInfo", files}};
     button["task"] = task;
 
-    const QPixmap &picture = iType == 0   ? m_wordPicture
-                             : iType == 1 ? m_doublePdfPicture
-                                          : m_emptyPicture;
-    m_pOcrMergeModule = NewGraphicsModule({picture, QString(), {}});
-    m_pSingleList->AddModule(m_pOcrMergeModule, -1);
-    m_pOcrMergeModule->AppendRectButtonData(button);
-    AddOCRTask(m_pOcrMergeModule, task);
+    const QPixmap picture(SkinPicture(iType == 0   ? "ocr_word"
+                                      : iType == 1 ? "ocr_double_pdf"
+                                                   : "Empty_image"));
+    m_pResult = m_captures.MakeTile({picture, QString(), {}});
+    m_lists.Singles()->AddModule(m_pResult, -1);
+    m_pResult->AppendRectButtonData(button);
+    AddTask(m_pResult, task);
     return true;
 }
 
-void VidorraQTMainWindow::on_ocrTaskFinished(QJsonObject jsTask, void *)
+void OcrMerge::Finish(QJsonObject jsTask)
 {
     const auto tileId = quint64(jsTask.take(kTileIdKey).toDouble());
-    CGraphicsModule *module = m_pMultiPageList->GetModuleByTileId(tileId);
+    CGraphicsModule *module = m_lists.Pages()->GetModuleByTileId(tileId);
     if (!module)
-        module = m_pSingleList->GetModuleByTileId(tileId);
+        module = m_lists.Singles()->GetModuleByTileId(tileId);
     if (!module) {
         v4Log("Error: no graphics-module.", "on_ocrTaskFinished", __LINE__);
         return;
     }
     module->SetOCRResult(jsTask);
-    if (m_ocrPages.isEmpty())
+    if (m_pages.isEmpty())
         return;
-    if (m_ocrPages.contains(module))
-        RefreshOCRMergeTooltip(
-            false, tr("No.%1 is finished, OCR next now").arg(module->GetPageNumber()), false);
-    else if (module == m_pOcrMergeModule)
-        RefreshOCRMergeTooltip(false, FinishOCRMerge(jsTask), true);
+    if (m_pages.contains(module))
+        emit Message(tr("No.%1 is finished, OCR next now").arg(module->GetPageNumber()), 0);
+    else if (module == m_pResult)
+        emit Message(FinishMerge(jsTask), kMessageTime);
 }
 
 // Answers what to tell the operator.
-QString VidorraQTMainWindow::FinishOCRMerge(const QJsonObject &jsTask)
+QString OcrMerge::FinishMerge(const QJsonObject &jsTask)
 {
-    CGraphicsModule *module = m_pOcrMergeModule;
-    m_ocrPages.clear();
-    m_pOcrMergeModule.clear();
+    CGraphicsModule *module = m_pResult;
+    m_pages.clear();
+    m_pResult.clear();
 
     const QString failure = tr("OCR merge finished, error code:");
     const auto fail = [&failure](const QString &why, int code) {
@@ -284,27 +308,4 @@ QString VidorraQTMainWindow::FinishOCRMerge(const QJsonObject &jsTask)
     module->SetFileName(file.filePath());
     module->SetTitle(file.fileName());
     return tr("OCR merge finished : %1").arg(file.fileName());
-}
-
-void VidorraQTMainWindow::RefreshOCRMergeTooltip(bool bHide, QString strText, bool bAutoHide)
-{
-    QLabel *label = m_pLabelOCRMerge;
-    if (bHide) {
-        label->hide();
-        return;
-    }
-    if (!strText.isEmpty())
-        label->setText(strText);
-    label->adjustSize();
-    label->move(170, 2);
-    label->show();
-    label->raise();
-    if (bAutoHide)
-        m_ocrMergeTooltipTimer.start(kTooltipTime);
-}
-
-void VidorraQTMainWindow::on_timeoutAutoHideOCRMergeTooltip()
-{
-    m_pLabelOCRMerge->hide();
-    m_ocrMergeTooltipTimer.stop();
 }
