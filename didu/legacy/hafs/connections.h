@@ -21,7 +21,7 @@ struct HAFS_DEV_INFO
     std::string szDevSN;
 
     std::optional<Geometry> FatInfo; // once the PIN was verified
-    bool isUser = false;             // counted in the shared table
+    int32_t countedProcess = 0;      // that is counted in the shared table; a fork of it isn't
 
     // Directory clusters as they were in that generation.
     std::map<uint32_t, std::shared_ptr<const Bytes>> directories;

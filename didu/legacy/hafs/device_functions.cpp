@@ -2,6 +2,7 @@
 #include "didu/legacy/hafs/files.h"
 #include "didu/legacy/hafs/hafs.h"
 #include "didu/legacy/hafs/key_commands.h"
+#include "didu/legacy/hafs/load_transport.h"
 #include "didu/legacy/hafs/log.h"
 #include "didu/legacy/transport/didu_sc.h"
 
@@ -144,6 +145,7 @@ uint32_t HAFS_ListDevs(char *list, unsigned long *length, unsigned long *count)
 {
     return Export("HAFS_ListDevs", [&] {
         Require(length && count, HAFS_INVALID_PARAMETER);
+        LoadTransport();
         unsigned long number = 0;
         const std::string ids = ListIds(number);
         const unsigned long room = *length;
@@ -161,6 +163,7 @@ uint32_t HAFS_ConnectDev(const char *id, int *device)
     return Export("HAFS_ConnectDev", [&] {
         Require(id && device, HAFS_INVALID_PARAMETER);
         *device = -1;
+        LoadTransport();
         *device = Connect(NameOf(id));
     });
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 
 // What all programs of this machine have to know of a key's hidden area together. It outlives each
@@ -56,14 +57,18 @@ public:
     void RemoveSemaphore();
 
 private:
-    void TakeSemaphore();
+    struct System; // what is held there
     void Load();
-    void Note(KeyFacts::Semaphore semaphore);
 
     const std::string m_name;
-    int m_file = -1;
-    void *m_semaphore = nullptr;
+    const std::unique_ptr<System> m_system;
 };
+
+// What each system answers for itself.
+KeyFacts::User ThisUser();
+bool IsAlive(const KeyFacts::User &user);
+// After a restart nothing is known of a key, and nobody mistakes this beginning for another one.
+uint64_t FirstGeneration();
 
 // How things that belong to a key are called in the system.
 std::string SharedNameOf(const std::string &serial);

@@ -44,14 +44,6 @@ uint64_t StartOf(int32_t process)
     return start;
 }
 
-bool IsAlive(const KeyFacts::User &user)
-{
-    if (kill(user.process, 0) != 0 && errno == ESRCH)
-        return false;
-    const uint64_t start = StartOf(user.process);
-    return start == 0 || start == user.start;
-}
-
 bool WaitFor(sem_t *semaphore, time_t seconds)
 {
     timespec end{};
@@ -104,7 +96,66 @@ int LockFile(const std::string &name)
 
 } // namespace
 
-const std::string KeyLock::Global = "A5E4CDE06E7075FE";
+struct KeyLock::System
+{
+    ~System()
+    {
+        if (semaphore != SEM_FAILED)
+            sem_close(semaphore);
+        close(file);
+    }
+    // For the next one, should this process die.
+    void Note(KeyFacts::Semaphore state) const
+    {
+        if (pwrite(file, &state, sizeof state, offsetof(KeyFacts, semaphore)) < 0)
+            return; // he will wait a little longer
+    }
+    void TakeSemaphore(const std::string &name, KeyFacts::Semaphore left);
+
+    int file = -1;
+    sem_t *semaphore = SEM_FAILED;
+};
+
+void KeyLock::System::TakeSemaphore(const std::string &name, KeyFacts::Semaphore left)
+{
+    semaphore = OpenSemaphore(name);
+    Require(semaphore != SEM_FAILED, HAFS_DEV_NOT_READY);
+    // We have the lock, so whoever left a note behind is dead.
+    if (left == KeyFacts::Held) {
+        sem_trywait(semaphore); // in case it was given back already
+        sem_post(semaphore);
+    }
+    Note(KeyFacts::Wanted);
+    const bool mayBeDead = left == KeyFacts::Wanted;
+    const bool hasIt =
+        WaitFor(semaphore, mayBeDead ? kPatienceWithTheDeadInSeconds : kPatienceInSeconds);
+    if (!hasIt && !mayBeDead) {
+        Note(KeyFacts::None);
+        throw Failure{HAFS_DEV_NOT_READY};
+    }
+    Note(KeyFacts::Held);
+}
+
+bool IsAlive(const KeyFacts::User &user)
+{
+    if (kill(user.process, 0) != 0 && errno == ESRCH)
+        return false;
+    const uint64_t start = StartOf(user.process);
+    return start == 0 || start == user.start;
+}
+
+KeyFacts::User ThisUser()
+{
+    return {getpid(), 0, StartOf(getpid())};
+}
+
+uint64_t FirstGeneration()
+{
+    uint64_t random = 0;
+    if (getrandom(&random, sizeof random, 0) != sizeof random)
+        random = static_cast<uint64_t>(time(nullptr)) << 32;
+    return random;
+}
 
 std::string SharedNameOf(const std::string &serial)
 {
@@ -113,113 +164,36 @@ std::string SharedNameOf(const std::string &serial)
     return name;
 }
 
-KeyLock::KeyLock(const std::string &serial) : m_name(SharedNameOf(serial)), m_file(LockFile(m_name))
+KeyLock::KeyLock(const std::string &serial)
+    : m_name(SharedNameOf(serial)), m_system(std::make_unique<System>())
 {
-    Require(m_file >= 0, HAFS_DEV_NOT_READY);
-    try {
-        Load();
-        TakeSemaphore();
-    } catch (const Failure &) {
-        close(m_file);
-        throw;
-    }
+    m_system->file = LockFile(m_name);
+    Require(m_system->file >= 0, HAFS_DEV_NOT_READY);
+    Load();
+    m_system->TakeSemaphore(m_name, facts.semaphore);
+    facts.semaphore = KeyFacts::Held;
 }
 
 KeyLock::~KeyLock()
 {
-    sem_post(static_cast<sem_t *>(m_semaphore));
-    Note(KeyFacts::None); // who dies right before this only has the next one look again
-    sem_close(static_cast<sem_t *>(m_semaphore));
-    close(m_file);
+    sem_post(m_system->semaphore);
+    m_system->Note(KeyFacts::None); // who dies right before this only has the next one look again
 }
 
 void KeyLock::Load()
 {
-    const ssize_t length = pread(m_file, &facts, sizeof facts, 0);
+    const ssize_t length = pread(m_system->file, &facts, sizeof facts, 0);
     if (length == sizeof facts && facts.magic == kMagic)
         return;
-    // After a restart nothing is known of the key, and nobody mistakes this beginning for another.
     facts = {};
     facts.magic = kMagic;
-    if (getrandom(&facts.generation, sizeof facts.generation, 0) < 0)
-        facts.generation = static_cast<uint64_t>(time(nullptr)) << 32;
+    facts.generation = FirstGeneration();
     Store();
 }
 
 void KeyLock::Store()
 {
-    Require(pwrite(m_file, &facts, sizeof facts, 0) == sizeof facts, HAFS_DEV_NOT_READY);
-}
-
-void KeyLock::Note(KeyFacts::Semaphore semaphore)
-{
-    facts.semaphore = semaphore;
-    if (pwrite(m_file, &facts.semaphore, sizeof facts.semaphore, offsetof(KeyFacts, semaphore)) < 0)
-        return; // the next one will wait a little longer
-}
-
-void KeyLock::TakeSemaphore()
-{
-    sem_t *const semaphore = OpenSemaphore(m_name);
-    Require(semaphore != SEM_FAILED, HAFS_DEV_NOT_READY);
-    // We have the lock, so whoever left a note behind is dead.
-    const KeyFacts::Semaphore left = facts.semaphore;
-    if (left == KeyFacts::Held) {
-        sem_trywait(semaphore); // in case it was given back already
-        sem_post(semaphore);
-    }
-    Note(KeyFacts::Wanted);
-    const bool hasDeadHolder = left == KeyFacts::Wanted;
-    if (!WaitFor(semaphore, hasDeadHolder ? kPatienceWithTheDeadInSeconds : kPatienceInSeconds) &&
-        !hasDeadHolder) {
-        Note(KeyFacts::None);
-        sem_close(semaphore);
-        throw Failure{HAFS_DEV_NOT_READY};
-    }
-    Note(KeyFacts::Held);
-    m_semaphore = semaphore;
-}
-
-uint32_t KeyLock::StrikeDeadUsers()
-{
-    uint32_t dead = 0;
-    for (KeyFacts::User &user : facts.users)
-        if (user.process != 0 && !IsAlive(user)) {
-            user = {};
-            ++dead;
-        }
-    return dead;
-}
-
-uint32_t KeyLock::Users() const
-{
-    return static_cast<uint32_t>(
-        std::count_if(std::begin(facts.users), std::end(facts.users),
-                      [](const KeyFacts::User &user) { return user.process != 0; }));
-}
-
-bool KeyLock::HasThisUser() const
-{
-    return std::any_of(std::begin(facts.users), std::end(facts.users),
-                       [](const KeyFacts::User &user) { return user.process == getpid(); });
-}
-
-void KeyLock::AddThisUser()
-{
-    for (KeyFacts::User &user : facts.users)
-        if (user.process == 0) {
-            user = {getpid(), 0, StartOf(getpid())};
-            return;
-        }
-}
-
-void KeyLock::RemoveThisUser()
-{
-    for (KeyFacts::User &user : facts.users)
-        if (user.process == getpid()) {
-            user = {};
-            return;
-        }
+    Require(pwrite(m_system->file, &facts, sizeof facts, 0) == sizeof facts, HAFS_DEV_NOT_READY);
 }
 
 void KeyLock::RemoveSemaphore()

@@ -9,21 +9,27 @@
 class SharedTable
 {
 public:
-    // Finds the table, or makes one that has to be filled. Throws HAFS_UNKNOWN_ERROR.
-    SharedTable(const std::string &serial, size_t length);
+    // Finds the table, or makes one that has to be filled. Throws HAFS_UNKNOWN_ERROR. On Windows it
+    // goes by the name of the key.
+    SharedTable(const std::string &serial, const std::string &keyName, size_t length);
     ~SharedTable();
     SharedTable(const SharedTable &) = delete;
     SharedTable &operator=(const SharedTable &) = delete;
 
     bool IsNew() const { return m_isNew; }
-    uint32_t *Entries() const { return m_useCount + 1; }
-    uint32_t &UseCount() const { return *m_useCount; } // programs that are connected
+    uint32_t *Entries() const { return m_entries; }
 
-    void Remove(); // for the last user; it stays attached here
+    // Programs that are connected. Where the system counts them itself, Count has no effect.
+    uint32_t UseCount() const;
+    void Count(int64_t change);
+    // This program needs the table no longer. The last one takes it along.
+    void Leave();
 
 private:
-    const std::string m_keyFile;
-    int m_segment = -1;
+    const std::string m_name;
     bool m_isNew = false;
-    uint32_t *m_useCount = nullptr;
+    uint32_t *m_entries = nullptr;
+#ifndef _WIN32
+    int m_segment = -1;
+#endif
 };

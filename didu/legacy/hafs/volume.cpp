@@ -15,7 +15,8 @@ Volume::Volume(Connection key, For purpose, Header header, bool isMounting)
     const bool isFirst = !m_key->FatInfo;
     if (header == Header::Read || isFirst)
         ReadHeader();
-    m_shared = std::make_unique<SharedTable>(m_key->szDevSN, Layout().TableLength());
+    m_shared =
+        std::make_unique<SharedTable>(m_key->szDevSN, m_key->szDevName, Layout().TableLength());
     m_table = std::make_unique<ClusterTable>(Layout(), *m_shared);
     m_journal = std::make_unique<Journal>(m_key->hDevice, Layout(), m_lock);
 
@@ -45,13 +46,14 @@ void Volume::ReadHeader()
 // count or the list, is made up for.
 void Volume::Join()
 {
-    const bool isListed = m_key->isUser && m_lock.HasThisUser();
-    uint32_t &count = m_shared->UseCount();
+    const int32_t process = ThisUser().process;
+    const bool isCounted = m_key->countedProcess == process,
+               isListed = isCounted && m_lock.HasThisUser();
     if (m_shared->IsNew())
-        count = m_lock.Users();
-    if (!m_key->isUser || (m_shared->IsNew() && !isListed))
-        ++count;
-    m_key->isUser = true;
+        m_shared->Count(m_lock.Users());
+    if (!isCounted || (m_shared->IsNew() && !isListed))
+        m_shared->Count(1);
+    m_key->countedProcess = process;
     if (!isListed) {
         m_lock.AddThisUser();
         m_lock.Store();
@@ -61,10 +63,9 @@ void Volume::Join()
 void Volume::Refresh()
 {
     m_journal->PLP_Recovery();
-    uint32_t &count = m_shared->UseCount();
-    count -= std::min(count, m_lock.StrikeDeadUsers());
+    m_shared->Count(-int64_t(m_lock.StrikeDeadUsers()));
     // Who is counted but not listed has an older copy of the library.
-    const bool hasOlder = count > m_lock.Users() && !m_shared->IsNew();
+    const bool hasOlder = m_shared->UseCount() > m_lock.Users() && !m_shared->IsNew();
     m_table->Load(*m_journal,
                   hasOlder ? ClusterTable::Older::MayBeConnected : ClusterTable::Older::AreNot);
     m_journal->AcknowledgePage();
@@ -75,21 +76,18 @@ void Volume::Refresh()
 
 void Volume::Leave(HAFS_DEV_INFO &key)
 {
-    if (!key.isUser)
+    if (key.countedProcess != ThisUser().process)
         return;
-    key.isUser = false;
+    key.countedProcess = 0;
     KeyLock lock(key.szDevSN);
-    SharedTable shared(key.szDevSN, key.FatInfo->TableLength());
-    const uint32_t gone = lock.StrikeDeadUsers() + 1;
+    SharedTable shared(key.szDevSN, key.szDevName, key.FatInfo->TableLength());
+    const int64_t gone = int64_t(lock.StrikeDeadUsers()) + 1;
     lock.RemoveThisUser();
     lock.Store();
-    uint32_t &count = shared.UseCount();
-    count = shared.IsNew() ? lock.Users() : count - std::min(count, gone);
-    if (count > 0 && !shared.IsNew())
-        return;
-    shared.Remove();
-    if (count == 0)
+    shared.Count(shared.IsNew() ? lock.Users() : -gone);
+    if (shared.UseCount() == 0)
         lock.RemoveSemaphore();
+    shared.Leave();
 }
 
 std::shared_ptr<const Bytes> Volume::ReadDirectory(uint32_t cluster)

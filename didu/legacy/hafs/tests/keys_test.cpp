@@ -136,6 +136,14 @@ protected:
         file.seekp(static_cast<std::streamoff>(offset));
         file << bytes;
     }
+    std::string Part(size_t offset, size_t length)
+    {
+        std::ifstream file(folder / "flash", std::ios::binary);
+        file.seekg(static_cast<std::streamoff>(offset));
+        std::string bytes(length, '\0');
+        file.read(bytes.data(), static_cast<std::streamsize>(length));
+        return bytes;
+    }
     void TearDown() override { HAFS_DisconnectDev(device); }
 
     static constexpr size_t kTable = 4096, kData = 4096 * 3; // one table page, two copies
@@ -146,13 +154,13 @@ protected:
 TEST_F(HostileFlash, ChainsThatNeverEndDoNoHarm)
 {
     ASSERT_EQ(Write(u"\\file", Content(3 * kCluster)), HAFS_SUCCESS); // clusters 1 to 4
-    HAFS_DisconnectDev(device);
+    DisconnectForGood();
     const struct
     {
         uint32_t cluster, next;
     } cases[] = {{3, 2}, {2, 0}, {2, 0x7FFFFFFF}, {0, 0}};
     for (const auto &one : cases) {
-        const std::string before = ReadWhole(folder / "flash").substr(kTable + 4 * one.cluster, 4);
+        const std::string before = Part(kTable + 4 * one.cluster, 4);
         Overwrite(kTable + 4 * one.cluster,
                   std::string(reinterpret_cast<const char *>(&one.next), 4));
         Connect();
@@ -174,7 +182,7 @@ TEST_F(HostileFlash, ChainsThatNeverEndDoNoHarm)
 TEST_F(HostileFlash, SlotsOfNoKindDoNoHarm)
 {
     ASSERT_EQ(Write(u"\\file", "x"), HAFS_SUCCESS);
-    HAFS_DisconnectDev(device);
+    DisconnectForGood();
     // Parts numbered 0 and beyond the last, a name without an entry, an entry without a name
     std::string slots;
     for (const char first : {'\x40', '\x01', '\x52', '\x7F', '\x11', '"', '.', '\xFF'}) {

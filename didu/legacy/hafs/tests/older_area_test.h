@@ -84,6 +84,14 @@ protected:
         Connect();
     }
 
+    // Afterwards the flash memory can be changed: no journal stands against that.
+    void DisconnectForGood()
+    {
+        HAFS_DisconnectDev(device);
+        Connect();
+        HAFS_DisconnectDev(device);
+    }
+
     uint32_t Write(const char16_t *path, const std::string &content,
                    unsigned long flags = HAFS_OPEN_CREATE)
     {

@@ -213,3 +213,46 @@ TEST_F(OlderSharing, FilesEndWithTheirConnection)
     EXPECT_EQ(HAFS_CloseFile(file), HAFS_INVALID_PARAMETER);
     EXPECT_EQ(Read(u"\\file"), "x");
 }
+
+TEST_F(OlderSharing, WhatOlderProgramsHaveOnlyInMemoryIsKept)
+{
+    // Older copies of the library change the shared table first, and the key when a file is closed.
+    ASSERT_EQ(Write(u"\\file", "x"), HAFS_SUCCESS); // cluster 1
+    const std::string keyFile = "/tmp/SDFAFS_MEM_MAPING_MUTEX_F9921C8FB68A_01020A0B0C0D0E01";
+    const int segment = shmget(ftok(keyFile.c_str(), 0x3A5F), 0, 0666);
+    auto *const table = static_cast<uint32_t *>(shmat(segment, nullptr, 0));
+    ASSERT_NE(table, reinterpret_cast<uint32_t *>(-1)) << keyFile;
+    EXPECT_EQ(table[0], 1u);
+    ++table[0]; // connected, and with a file that grows from cluster 1 to 3 and 2
+    table[1 + 1] = 3;
+    table[1 + 3] = 2;
+    table[1 + 2] = 0xFFFFFFFF;
+    ASSERT_EQ(HAFS_VerifyPIN(device, u"12345678", nullptr), HAFS_SUCCESS);
+    ASSERT_EQ(Write(u"\\other", Content(2 * kCluster)), HAFS_SUCCESS);
+    EXPECT_EQ(table[1 + 1], 3u);
+    EXPECT_EQ(table[1 + 2], 0xFFFFFFFF);
+    EXPECT_EQ(table[1 + 3], 2u);
+    EXPECT_EQ(table[1 + 4], 5u);
+    --table[0];
+    shmdt(table);
+    ExpectSound();
+}
+
+TEST_F(OlderSharing, OlderProgramsAreWaitedFor)
+{
+    const std::string name = "SDFAFS_MEM_MAPING_MUTEX_F9921C8FB68A_01020A0B0C0D0E01";
+    sem_t *const semaphore = sem_open(name.c_str(), 0);
+    ASSERT_NE(semaphore, SEM_FAILED);
+    ASSERT_EQ(sem_trywait(semaphore), 0);
+    std::atomic<bool> isDone{false};
+    std::thread waiting([&] {
+        Write(u"\\file", "x");
+        isDone = true;
+    });
+    std::this_thread::sleep_for(milliseconds(100));
+    EXPECT_FALSE(isDone);
+    sem_post(semaphore);
+    waiting.join();
+    sem_close(semaphore);
+    EXPECT_EQ(Read(u"\\file"), "x");
+}

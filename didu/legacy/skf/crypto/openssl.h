@@ -51,3 +51,6 @@ Object *Made(Object *object)
     Require(object != nullptr, SAR_MEMORYERR);
     return object;
 }
+
+// An SM2 public key; SAR_UNKNOWNERR when the point isn't on the curve.
+OpensslKey OpensslKeyOf(const ByteView &point);

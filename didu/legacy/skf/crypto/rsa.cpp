@@ -1,7 +1,5 @@
 #include "didu/legacy/skf/crypto/rsa.h"
 
-#include "didu/legacy/skf/crypto/openssl.h"
-
 #include <algorithm>
 #include <openssl/core_names.h>
 #include <openssl/param_build.h>
@@ -66,9 +64,7 @@ SecretBytes Run(const OpensslKey &key, int (*begin)(EVP_PKEY_CTX *), Operation o
 
 SecretBytes PublicOperation(const RSAPUBLICKEYBLOB &key, int padding, const ByteView &input)
 {
-    const OpensslKey made = MakeKey(PublicNumbers(ModulusOf(key), key.PublicExponent),
-                                    EVP_PKEY_PUBLIC_KEY, SAR_FAIL);
-    return Run(made, EVP_PKEY_encrypt_init, EVP_PKEY_encrypt, padding, input, SAR_FAIL);
+    return Run(OpensslKeyOf(key), EVP_PKEY_encrypt_init, EVP_PKEY_encrypt, padding, input, SAR_FAIL);
 }
 
 // From the primes and the public exponent
@@ -93,6 +89,12 @@ OpensslNumber PrivateExponent(const RSAPRIVATEKEYBLOB &key)
 ByteView ModulusOf(const RSAPUBLICKEYBLOB &key)
 {
     return ByteView(key.Modulus).Last(key.BitLen / 8);
+}
+
+OpensslKey OpensslKeyOf(const RSAPUBLICKEYBLOB &key)
+{
+    return MakeKey(PublicNumbers(ModulusOf(key), key.PublicExponent), EVP_PKEY_PUBLIC_KEY,
+                   SAR_FAIL);
 }
 
 ByteView WithoutZeros(const ByteView &number)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "didu/shared/secret_bytes.h"
+#include "didu/legacy/skf/crypto/openssl.h"
 #include "didu/legacy/skf/skf.h"
 
 // RSA on the host, for keys that callers have. Failures end the exported function, with SAR_FAIL for
@@ -17,6 +17,8 @@ inline bool IsRsaLength(ULONG bits)
 ByteView ModulusOf(const RSAPUBLICKEYBLOB &key);
 ByteView WithoutZeros(const ByteView &number); // IN_GetLen
 void FillPublicKey(RSAPUBLICKEYBLOB &key, const ByteView &modulus, const ByteView &exponent);
+
+OpensslKey OpensslKeyOf(const RSAPUBLICKEYBLOB &key);
 
 // IN_RSAPublicKeyOperation: a whole number as it is, or shorter data padded for encipherment.
 SecretBytes RsaPublicOperation(const RSAPUBLICKEYBLOB &key, const ByteView &number);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <mutex>
 #include <openssl/asn1t.h>
 #include <openssl/core_names.h>
 #include <openssl/ec.h>
@@ -86,18 +87,6 @@ OpensslKey PrivateKey(const ByteView &number)
         OSSL_PARAM_construct_BN(OSSL_PKEY_PARAM_PRIV_KEY, reversed.data(), reversed.size()));
 }
 
-OpensslKey PublicKey(const ByteView &point)
-{
-    // Copying a key is quicker than building the curve for each.
-    static const EVP_PKEY *const model =
-        MakeKey(EVP_PKEY_KEY_PARAMETERS, OSSL_PARAM_construct_end()).release();
-    Require(point.size >= 1 + kNumber);
-    OpensslKey key(Made(EVP_PKEY_dup(const_cast<EVP_PKEY *>(model))));
-    Require(EVP_PKEY_set1_encoded_public_key(key.get(), point.data, point.size) > 0,
-            SAR_UNKNOWNERR);
-    return key;
-}
-
 OpensslKeyUse UseOf(const OpensslKey &key)
 {
     return OpensslKeyUse(Made(EVP_PKEY_CTX_new_from_pkey(nullptr, key.get(), nullptr)));
@@ -159,6 +148,27 @@ SecretBytes EncryptOnce(const OpensslKey &key, const ByteView &text)
 
 } // namespace
 
+// Building a key takes a tenth of a verification, and signatures of one signer come in rows: the last
+// key is kept.
+OpensslKey OpensslKeyOf(const ByteView &point)
+{
+    static std::mutex mutex;
+    static SecretBytes &lastPoint = *new SecretBytes;
+    static EVP_PKEY *lastKey = nullptr;
+    const std::lock_guard<std::mutex> lock(mutex);
+    if (!lastKey || !(point == lastPoint)) {
+        OpensslKey key = MakeKey(
+            EVP_PKEY_PUBLIC_KEY,
+            OSSL_PARAM_construct_octet_string(OSSL_PKEY_PARAM_PUB_KEY,
+                                              const_cast<uint8_t *>(point.data), point.size));
+        lastPoint = point.Copy();
+        EVP_PKEY_free(lastKey);
+        lastKey = key.release();
+    }
+    EVP_PKEY_up_ref(lastKey);
+    return OpensslKey(lastKey);
+}
+
 static constexpr uint8_t kDefaultIdentity[] = {'1', '2', '3', '4', '5', '6', '7', '8',
                                                '1', '2', '3', '4', '5', '6', '7', '8'};
 const ByteView g_defaultIdentity = kDefaultIdentity;
@@ -166,7 +176,7 @@ const ByteView g_defaultIdentity = kDefaultIdentity;
 SecretBytes tcm_ecc_encrypt(const ByteView &text, const ByteView &publicKey)
 {
     Require(text.size >= 1 && text.size <= INT_MAX / 2);
-    const OpensslKey key = PublicKey(publicKey);
+    const OpensslKey key = OpensslKeyOf(publicKey);
     SecretBytes cipher;
     do
         cipher = EncryptOnce(key, text);
@@ -207,9 +217,23 @@ SecretBytes tcm_ecc_signature(const ByteView &digest, const ByteView &privateKey
     Require(EVP_PKEY_sign_init(use.get()) > 0 &&
                 EVP_PKEY_sign(use.get(), der, &length, signedNumber.data(), kNumber) > 0,
             SAR_UNKNOWNERR);
-    const uint8_t *at = der;
-    const SignatureRecord record(d2i_ECDSA_SIG(nullptr, &at, static_cast<long>(length)));
-    Require(record != nullptr, SAR_UNKNOWNERR);
+    return FromDerSignature({der, length});
+}
+
+SecretBytes ToDerSignature(const ByteView &signature)
+{
+    Require(signature.size == kSm2Signature);
+    const SignatureRecord record(Made(ECDSA_SIG_new()));
+    ECDSA_SIG_set0(record.get(), Number(signature.First(kNumber)).release(),
+                   Number(signature.Last(kNumber)).release());
+    return DerOf(record.get(), i2d_ECDSA_SIG);
+}
+
+SecretBytes FromDerSignature(const ByteView &der)
+{
+    const uint8_t *at = der.data;
+    const SignatureRecord record(d2i_ECDSA_SIG(nullptr, &at, static_cast<long>(der.size)));
+    Require(record != nullptr);
     SecretBytes signature;
     AppendNumber(signature, ECDSA_SIG_get0_r(record.get()));
     AppendNumber(signature, ECDSA_SIG_get0_s(record.get()));
@@ -219,11 +243,8 @@ SecretBytes tcm_ecc_signature(const ByteView &digest, const ByteView &privateKey
 void tcm_ecc_verify(const ByteView &digest, const ByteView &signature, const ByteView &publicKey)
 {
     Require(digest.size == kSm2Digest && signature.size == kSm2Signature);
-    const SignatureRecord record(Made(ECDSA_SIG_new()));
-    ECDSA_SIG_set0(record.get(), Number(signature.First(kNumber)).release(),
-                   Number(signature.Last(kNumber)).release());
-    const SecretBytes der = DerOf(record.get(), i2d_ECDSA_SIG);
-    const OpensslKeyUse use = UseOf(PublicKey(publicKey));
+    const SecretBytes der = ToDerSignature(signature);
+    const OpensslKeyUse use = UseOf(OpensslKeyOf(publicKey));
     Require(EVP_PKEY_verify_init(use.get()) > 0, SAR_UNKNOWNERR);
     Require(EVP_PKEY_verify(use.get(), der.data(), der.size(), digest.data, digest.size) == 1,
             SAR_INDATAERR);
@@ -250,7 +271,7 @@ SecretBytes tcm_get_usrinfo_value(const ByteView &identity, const ByteView &publ
     Require(identity.size >= 1 && identity.size <= kLongestIdentity);
     uint8_t point[kPointString];
     size_t length = 0;
-    const OpensslKey key = PublicKey(publicKey);
+    const OpensslKey key = OpensslKeyOf(publicKey);
     Require(EVP_PKEY_get_octet_string_param(key.get(), OSSL_PKEY_PARAM_ENCODED_PUBLIC_KEY, point,
                                             sizeof point, &length) > 0 &&
                 length == kPointString,

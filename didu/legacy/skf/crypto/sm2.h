@@ -20,6 +20,10 @@ SecretBytes tcm_ecc_decrypt(const ByteView &cipher, const ByteView &privateKey);
 SecretBytes tcm_ecc_signature(const ByteView &digest, const ByteView &privateKey);
 void tcm_ecc_verify(const ByteView &digest, const ByteView &signature, const ByteView &publicKey);
 
+// Signatures as messages and certificates have them: DER, a sequence of r and s
+SecretBytes ToDerSignature(const ByteView &signature);
+SecretBytes FromDerSignature(const ByteView &der);
+
 SecretBytes tcm_ecc_point_from_privatekey(const ByteView &privateKey);
 
 // What signer and key contribute to a digest that is to be signed: "Z". 1 to 8191 bytes of identity.
