@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <mutex>
 #include <openssl/asn1t.h>
 #include <openssl/core_names.h>
 #include <openssl/ec.h>
@@ -147,16 +148,25 @@ SecretBytes EncryptOnce(const OpensslKey &key, const ByteView &text)
 
 } // namespace
 
+// Building a key takes a tenth of a verification, and signatures of one signer come in rows: the last
+// key is kept.
 OpensslKey OpensslKeyOf(const ByteView &point)
 {
-    // Copying a key is quicker than building the curve for each.
-    static const EVP_PKEY *const model =
-        MakeKey(EVP_PKEY_KEY_PARAMETERS, OSSL_PARAM_construct_end()).release();
-    Require(point.size >= 1 + kNumber);
-    OpensslKey key(Made(EVP_PKEY_dup(const_cast<EVP_PKEY *>(model))));
-    Require(EVP_PKEY_set1_encoded_public_key(key.get(), point.data, point.size) > 0,
-            SAR_UNKNOWNERR);
-    return key;
+    static std::mutex mutex;
+    static SecretBytes &lastPoint = *new SecretBytes;
+    static EVP_PKEY *lastKey = nullptr;
+    const std::lock_guard<std::mutex> lock(mutex);
+    if (!lastKey || !(point == lastPoint)) {
+        OpensslKey key = MakeKey(
+            EVP_PKEY_PUBLIC_KEY,
+            OSSL_PARAM_construct_octet_string(OSSL_PKEY_PARAM_PUB_KEY,
+                                              const_cast<uint8_t *>(point.data), point.size));
+        lastPoint = point.Copy();
+        EVP_PKEY_free(lastKey);
+        lastKey = key.release();
+    }
+    EVP_PKEY_up_ref(lastKey);
+    return OpensslKey(lastKey);
 }
 
 static constexpr uint8_t kDefaultIdentity[] = {'1', '2', '3', '4', '5', '6', '7', '8',

@@ -63,17 +63,17 @@ TEST_F(RsaTest, SignsWithPaddingUnlessTheBlockIsWhole)
         EXPECT_EQ(rsa::PublicOperation(publicKey, sign(whole)), whole);
 
         const auto verify = [&] {
-            return SKF_RSAVerify(device, &signer, info.data(), ULONG(info.size()),
-                                 signature.data(), ULONG(signature.size()));
+            return SKF_RSAVerify(device, &signer, info.data(), ULONG(info.size()), signature.data(),
+                                 ULONG(signature.size()));
         };
         EXPECT_EQ(verify(), SAR_OK);
         signature.back() ^= 1;
         EXPECT_EQ(verify(), SAR_RSADECERR);
         signature.pop_back();
         EXPECT_EQ(verify(), SAR_FAIL);
-        EXPECT_EQ(SKF_RSAVerify(device, &signer, whole.data(), bits / 8 - 10, whole.data(),
-                                bits / 8),
-                  SAR_INVALIDPARAMERR);
+        EXPECT_EQ(
+            SKF_RSAVerify(device, &signer, whole.data(), bits / 8 - 10, whole.data(), bits / 8),
+            SAR_INVALIDPARAMERR);
         const Bytes exported = Fetch([&](BYTE *blob, ULONG *length) {
             return SKF_ExportPublicKey(container, 1, blob, length);
         });
@@ -113,9 +113,9 @@ TEST_F(RsaTest, IncompletePrivateKeysGiveNothingWrong)
     const auto run = [&](const RSAPRIVATEKEYBLOB &key, ULONG expected) {
         Bytes output(128);
         ULONG length = 0;
-        EXPECT_EQ(SKF_ExtRSAPriKeyOperation(device, &key, input.data(), 128, output.data(),
-                                            &length),
-                  expected);
+        EXPECT_EQ(
+            SKF_ExtRSAPriKeyOperation(device, &key, input.data(), 128, output.data(), &length),
+            expected);
         return output;
     };
     const Bytes right = run(whole, SAR_OK);

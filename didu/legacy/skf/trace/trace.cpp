@@ -8,6 +8,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
+#include <memory>
 #include <mutex>
 #include <unistd.h>
 
@@ -20,6 +21,15 @@ constexpr size_t kBytesInLine = 16, kHead = 4;
 std::once_flag g_once;
 TraceFile &g_file = *new TraceFile; // written once; serves until the very end
 std::atomic<bool> g_isOn{false};
+thread_local std::string *t_together = nullptr;
+
+void Write(const std::string &text)
+{
+    if (t_together)
+        t_together->append(text);
+    else
+        g_file.Add(text);
+}
 
 __attribute__((format(printf, 1, 2))) void PrintLog(const char *format, ...)
 {
@@ -37,7 +47,7 @@ __attribute__((format(printf, 1, 2))) void PrintLog(const char *format, ...)
     va_start(arguments, format);
     vsnprintf(line + length, sizeof line - length, format, arguments);
     va_end(arguments);
-    g_file.Add(line + std::string("\n"));
+    Write(line + std::string("\n"));
 }
 
 std::string Dump(const ByteView &data)
@@ -109,7 +119,7 @@ void SKF_Log_Hex_Detail(const char *label, const ByteView &data)
     if (!g_isOn)
         return;
     PrintLog("%s", label);
-    g_file.Add(Dump(data));
+    Write(Dump(data));
 }
 
 void TraceExchange(const ByteView &command, unsigned long result, unsigned long status,
@@ -127,4 +137,17 @@ void TraceExchange(const ByteView &command, unsigned long result, unsigned long 
     }
     SKF_Log_Long("ulRet", result);
     SKF_Log_Long("ulCosState", status);
+}
+
+TraceTogether::TraceTogether()
+{
+    t_together = g_isOn ? new std::string : nullptr;
+}
+
+TraceTogether::~TraceTogether()
+{
+    const std::unique_ptr<std::string> all(t_together);
+    t_together = nullptr;
+    if (all)
+        Write(*all);
 }

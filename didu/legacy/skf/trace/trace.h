@@ -19,3 +19,14 @@ void SKF_Log_Hex_Detail(const char *label, const ByteView &data);
 // One exchange with a key, whose content only shows in commands about files and the device.
 void TraceExchange(const ByteView &command, unsigned long result, unsigned long status,
                    const ByteView &answer);
+
+// What this thread traces while it lives is written at once: opening the file takes longer than most
+// else.
+class TraceTogether
+{
+public:
+    TraceTogether();
+    ~TraceTogether();
+    TraceTogether(const TraceTogether &) = delete;
+    TraceTogether &operator=(const TraceTogether &) = delete;
+};
