@@ -20,6 +20,7 @@ struct ErrorExit
 {
     jpeg_error_mgr manager; // first, so that libjpeg's pointer to it is a pointer to this
     jmp_buf back;
+    bool isCutOff = false; // the picture's data ended before the picture
 };
 
 void ima_jpeg_error_exit(j_common_ptr codec)
@@ -29,11 +30,18 @@ void ima_jpeg_error_exit(j_common_ptr codec)
 
 void Silent(j_common_ptr) {}
 
+void NoteWarning(j_common_ptr codec, int level)
+{
+    if (level < 0 && codec->err->msg_code == JWRN_HIT_MARKER)
+        reinterpret_cast<ErrorExit *>(codec->err)->isCutOff = true;
+}
+
 jpeg_error_mgr *InstallErrorExit(ErrorExit &errors)
 {
     jpeg_std_error(&errors.manager);
     errors.manager.error_exit = ima_jpeg_error_exit;
     errors.manager.output_message = Silent;
+    errors.manager.emit_message = NoteWarning;
     return &errors.manager;
 }
 
@@ -196,7 +204,7 @@ bool Decode(const unsigned char *data, unsigned long length, cv::Mat &picture)
     }
     jpeg_finish_decompress(&codec);
     jpeg_destroy_decompress(&codec);
-    return true;
+    return !errors.isCutOff;
 }
 
 } // namespace

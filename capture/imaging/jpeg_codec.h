@@ -18,8 +18,9 @@ public:
     bool SaveImage(unsigned char **buffer, unsigned long *size, const cv::Mat &image, int xDpi,
                    int yDpi, int quality);
 
-    // One channel for a gray JPEG, three (blue, green, red) for a colour one; empty on any failure.
-    // Reads camera frames without their own Huffman tables too.
+    // A camera's frame: one channel for a gray JPEG, three (blue, green, red) for a colour one;
+    // empty on any failure, also when the frame was cut off. Frames may lack their own Huffman
+    // tables.
     cv::Mat DecodeImage(const unsigned char *data, unsigned long length);
 
     std::string GetFileName() const { return m_fileName; } // the last file written whole

@@ -2,6 +2,7 @@
 
 #include "capture/base/app_log.h"
 #include "capture/base/settings.h"
+#include "capture/base/ztool.h"
 #include "capture/pipeline/capture_task.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/pipeline/merge_task.h"
@@ -49,6 +50,10 @@ void CSingleImageProThread::run()
 {
     m_bBusy = true;
     if (!m_jsTaskData.isEmpty()) {
+        // Here and not where the task comes from: a network folder may take a minute to answer.
+        const QString folder = m_jsTaskData["SavePath"].toString(".");
+        if (!ZTool::mkdir(folder))
+            emit sg_savePathMissing(folder);
         if (m_jsTaskData["MultiType"].toInt(-1) < 0)
             do_image_process();
         else

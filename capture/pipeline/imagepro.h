@@ -110,6 +110,8 @@ public:
 
 signals:
     void sg_taskProcessFinished(int taskId);
+    // The task's folder can't be made, so the task is going to fail.
+    void sg_savePathMissing(QString folder);
     // The end of a merge. The data repeats the rule's "IsCardMerge" and, when the rule has one, its
     // "PairNumber" (int), by which the sender knows its merge again.
     void sg_mergeProcessFinished(bool success, QJsonObject data);

@@ -80,10 +80,8 @@ bool WritePdf(SafeFile &file, const cv::Mat &picture, int quality)
 
 bool WriteOfd(const SafeFile &file, const cv::Mat &picture, int quality)
 {
-    if (AppTempDir().isEmpty())
-        return false;
     // The document's maker takes picture files.
-    const QTemporaryDir folder(AppTempDir() + "/page-XXXXXX");
+    const QTemporaryDir folder(ImageCacheDir() + "/page-XXXXXX");
     const QString page = folder.filePath("page.jpg");
     const QByteArray jpeg = EncodeJpeg(picture, g_iXdpi, g_iYdpi, quality);
     OFDDocument document;

@@ -2,6 +2,7 @@
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/base/vgtool.h"
+#include "capture/imaging/recognize_barcode.h"
 #include "capture/ui/mainwindow/main_window.h"
 #include "capture/ui/quit_signals.h"
 
@@ -73,6 +74,7 @@ int main(int argc, char **argv)
 
     if (!v4InitLog())
         qDebug("init log failed");
+    SetBarcodeLogFolder((AppTempDir() + "/log").toStdString());
     SetQss(application);
     MakeNecessaryPath();
     CleanAllTempDirContent();

@@ -63,9 +63,7 @@ bool OFDDocument::AddPage(QString path)
 
 bool OFDDocument::Save(QString path)
 {
-    if (AppTempDir().isEmpty())
-        return false;
-    const QTemporaryDir folder(AppTempDir() + "/ofd-XXXXXX"); // for this user's eyes only
+    const QTemporaryDir folder(ImageCacheDir() + "/ofd-XXXXXX"); // for this user's eyes only
     return folder.isValid() && SaveToFolder(folder.path()) &&
            Zip::CompressFolder(folder.path(), path, QString());
 }
@@ -123,11 +121,13 @@ bool OFDDocument::MakeInternalResource(XmlObject *element, QString resourceFolde
     const QString target = resourceFolder + "/" + name;
     if (IsStoredTurned(source)) {
         const QByteArray jpeg = JpegOfFile(source);
-        return !jpeg.isEmpty() && ReplaceFile(target.toUtf8().toStdString(), jpeg.constData(),
-                                              static_cast<size_t>(jpeg.size()));
+        return !jpeg.isEmpty() &&
+               ReplaceFile(target.toUtf8().toStdString(), jpeg.constData(),
+                           static_cast<size_t>(jpeg.size()), SafeFile::Disk::DoNotWait);
     }
     QFile::remove(target);
-    return QFile::copy(source, target);
+    return CopyToFreeName(source.toUtf8().toStdString(), target.toUtf8().toStdString(),
+                          SafeFile::Disk::DoNotWait);
 }
 
 bool OFDDocument::MakeInternalResource(XmlObject *element, QString resourceFolder, QStringList tags)

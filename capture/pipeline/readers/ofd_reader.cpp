@@ -20,7 +20,7 @@ int COfdDocument::Open(QString path)
     Close();
     if (!QFile::exists(path) || AppTempDir().isEmpty())
         return kNotReadable;
-    auto folder = std::make_unique<QTemporaryDir>(AppTempDir() + "/ofd-XXXXXX");
+    auto folder = std::make_unique<QTemporaryDir>(ImageCacheDir() + "/ofd-XXXXXX");
     QZipReader package(path);
 
     // Packages come from anywhere: nothing but page pictures is taken out, under names made here.

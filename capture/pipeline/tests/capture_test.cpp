@@ -116,7 +116,7 @@ TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
     };
     const Case cases[] = {
         {cv::Mat(), CaptureRule(folder.Path())},
-        {Frame(), CaptureRule(folder / "missing")},
+        {Frame(), CaptureRule("/dev/null/pages")},
         {Frame(), CaptureRule(folder.Path(), {{"FileType", 6}})},
         {cv::Mat(480, 640, CV_16UC2, cv::Scalar(1)),
          CaptureRule(folder.Path())}, // no camera makes it

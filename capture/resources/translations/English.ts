@@ -691,6 +691,10 @@ Some of them take effect when the application is restarted.</translation>
         <translation>The picture &apos;%1&apos; can&apos;t be read.</translation>
     </message>
     <message>
+        <source>The camera sends no new pictures. Nothing was captured.</source>
+        <translation>The camera sends no new pictures. Nothing was captured.</translation>
+    </message>
+    <message>
         <source>Can not make path:%1.</source>
         <translation>The folder can&apos;t be created: %1</translation>
     </message>

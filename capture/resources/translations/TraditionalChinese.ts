@@ -691,6 +691,10 @@ Some configures will take effect after you restart the application.</source>
         <translation>無法讀取圖片「%1」。</translation>
     </message>
     <message>
+        <source>The camera sends no new pictures. Nothing was captured.</source>
+        <translation>攝影機沒有傳來新的畫面，未擷取任何圖片。</translation>
+    </message>
+    <message>
         <source>Can not make path:%1.</source>
         <translation>無法建立資料夾：%1。</translation>
     </message>

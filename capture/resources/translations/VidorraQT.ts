@@ -691,6 +691,10 @@ Some configures will take effect after you restart the application.</source>
         <translation>无法读取图片“%1”。</translation>
     </message>
     <message>
+        <source>The camera sends no new pictures. Nothing was captured.</source>
+        <translation>摄像头没有传来新的画面，未拍摄任何图片。</translation>
+    </message>
+    <message>
         <source>Can not make path:%1.</source>
         <translation>无法创建文件夹：%1。</translation>
     </message>

@@ -9,6 +9,7 @@
 #include "capture/ui/list/picture_loader.h"
 #include "capture/ui/list/result_buttons.h"
 #include "capture/ui/open_file.h"
+#include "common/safe_file.h"
 
 #include <QDir>
 #include <QFile>
@@ -239,7 +240,8 @@ QString CGraphicsModule::AskForNewName()
 
 bool CGraphicsModule::Rename(QString strNewPath)
 {
-    if (strNewPath.isEmpty() || !QFile::rename(m_strFileName, strNewPath))
+    if (strNewPath.isEmpty() || !MoveToFreeName(QFile::encodeName(m_strFileName).toStdString(),
+                                                QFile::encodeName(strNewPath).toStdString()))
         return false;
     SetFileName(strNewPath);
     SetTitle(QFileInfo(strNewPath).fileName());

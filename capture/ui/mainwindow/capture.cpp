@@ -96,9 +96,6 @@ bool VidorraQTMainWindow::CaptureImage(QJsonObject jsRule, bool bFromFile)
     cv::Mat frame;
     if (!(bFromFile ? ReadInputFile(frame, jsRule) : TakeFrame(frame, jsRule)))
         return false;
-    // Before there is a tile that waits for the picture.
-    if (!MakeSavePath(jsRule))
-        return false;
     return QueueCapture(frame, jsRule);
 }
 
@@ -125,7 +122,9 @@ bool VidorraQTMainWindow::TakeFrame(cv::Mat &frame, QJsonObject &jsRule)
 {
     if (!DescribePreview(jsRule))
         return false;
-    if (!m_pVideoFrame->CaptureImage(frame))
+    if (m_pVideoFrame->HasStalled())
+        Tell(tr("error"), tr("The camera sends no new pictures. Nothing was captured."));
+    else if (!m_pVideoFrame->CaptureImage(frame))
         v4Log("capture image failed.", "CaptureImage", __LINE__);
     else if (frame.empty())
         v4Log("capture an empty image", "CaptureImage", __LINE__);
@@ -178,14 +177,10 @@ bool VidorraQTMainWindow::QueueCapture(cv::Mat frame, QJsonObject jsRule)
     return true;
 }
 
-bool VidorraQTMainWindow::MakeSavePath(const QJsonObject &jsRules)
+void VidorraQTMainWindow::on_savePathMissing(QString strFolder)
 {
-    const QString folder = jsRules["SavePath"].toString(".");
-    if (ZTool::mkdir(folder))
-        return true;
     EndCaptureRun(); // or the next shot complains again
-    Tell(tr("error"), tr("Can not make path:%1.").arg(folder), QMessageBox::Critical);
-    return false;
+    Tell(tr("error"), tr("Can not make path:%1.").arg(strFolder), QMessageBox::Critical);
 }
 
 bool VidorraQTMainWindow::AddImageTask(cv::Mat frame, QJsonObject jsRules)
@@ -194,8 +189,7 @@ bool VidorraQTMainWindow::AddImageTask(cv::Mat frame, QJsonObject jsRules)
         v4Log("Error: Json Data is empty, add image task failed.", "AddImageTask", __LINE__);
         return false;
     }
-    return MakeSavePath(jsRules) &&
-           m_taskManager->AddOneTask(frame, jsRules, kTileWidth, kTileHeight);
+    return m_taskManager->AddOneTask(frame, jsRules, kTileWidth, kTileHeight);
 }
 
 QString VidorraQTMainWindow::GetCustomFileNameByPopDlg()

@@ -44,9 +44,13 @@ void VidorraQTMainWindow::OnCardMergeMode(CGraphicsModule *pModule, bool bIsMult
     if (m_cardPair.iCardRun != iCardRun || !m_cardPair.side[0].pModule) {
         m_cardPair = {iCardRun, {{pModule, bIsMultiPage}, {}}};
         // The operator may remove it and begin anew.
-        connect(pModule, &QObject::destroyed, this, [this] {
-            if (m_cardPair.iCardRun != 0 && !m_cardPair.side[0].pModule)
-                ShowCardTip();
+        connect(pModule, &QObject::destroyed, this, [this, pModule] {
+            const QPointer<CGraphicsModule> &first = m_cardPair.side[0].pModule;
+            // A widget tells of its end before it is gone from the pointers to it.
+            if (m_cardPair.iCardRun == 0 || (first && first != pModule))
+                return;
+            m_cardPair = {};
+            ShowCardTip();
         });
     } else {
         m_cardPair.side[1] = {pModule, bIsMultiPage};

@@ -78,6 +78,8 @@ void VidorraQTMainWindow::StartThreads()
                 &VidorraQTMainWindow::on_mergedImageFinish);
         connect(worker, &CSingleImageProThread::sg_scalePictureFinished, this,
                 &VidorraQTMainWindow::on_scalePictureFinished);
+        connect(worker, &CSingleImageProThread::sg_savePathMissing, this,
+                &VidorraQTMainWindow::on_savePathMissing);
     }
     connect(m_taskManager.get(), &CImageProThreadManager::sg_picturesForPicking, this,
             &VidorraQTMainWindow::on_picturesForPicking);

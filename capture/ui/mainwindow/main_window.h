@@ -99,6 +99,7 @@ public slots:
 
     // capture.cpp
     void on_setFileAsImageInput();
+    void on_savePathMissing(QString strFolder);
 
     // finished_pictures.cpp
     void on_scalePictureFinished(int id, bool bIsMultiPage, QPixmap scalePixmap);
@@ -193,6 +194,7 @@ private:
     void ConnectLists();
 
     // configuration.cpp
+    static int ReadConfig(const QString &strPath, QJsonObject &jsConfig); // 0: read
     bool LoadStoredConfig(const QString &strPath);
     bool LoadDefaultConfig();
     void SetDamagedConfigAside(const QString &strPath);
@@ -222,7 +224,6 @@ private:
     bool TakeFrame(cv::Mat &frame, QJsonObject &jsRule);
     bool ReadInputFile(cv::Mat &frame, QJsonObject &jsRule);
     bool QueueCapture(cv::Mat frame, QJsonObject jsRule);
-    bool MakeSavePath(const QJsonObject &jsRules);
     bool AddImageTask(cv::Mat frame, QJsonObject jsRules);
     QString GetCustomFileNameByPopDlg();
     QString GetInputFileNameByPopDlg();
@@ -290,6 +291,8 @@ private:
     QString m_strConfigPath;
     bool m_bKeepStoredConfig = false; // it is damaged and has no backup
     QJsonObject m_jsConfig;
+    QJsonObject
+        m_jsStoredConfig; // as this window last read or wrote it; empty: to be replaced whole
     QJsonObject m_jsLastRename;
     QTranslator *m_pTranslator = nullptr;        // the application's own texts
     QTranslator *m_pToolkitTranslator = nullptr; // standard buttons and dialogs

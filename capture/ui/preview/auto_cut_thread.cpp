@@ -1,6 +1,7 @@
 #include "capture/ui/preview/auto_cut_thread.h"
 
 #include "capture/imaging/cut_page.h"
+#include "capture/pipeline/guarded.h"
 #include "capture/ui/preview/newest_signal.h"
 #include "capture/ui/preview/video_thread.h"
 
@@ -38,7 +39,8 @@ void CCaltAutoCutRectThread::detectCutRect()
     if (frame.empty())
         return;
     cv::RotatedRect rect;
-    const bool found = CCutPage().GetCutRect(frame, rect, 8.0, 9, 3, 0.2f, 0.005f);
+    const bool found = Guarded(
+        "GetCutRect", [&] { return CCutPage().GetCutRect(frame, rect, 8.0, 9, 3, 0.2f, 0.005f); });
     m_lock.lock();
     m_rects.clear();
     if (found)

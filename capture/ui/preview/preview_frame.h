@@ -66,6 +66,8 @@ public slots:
 
     // The newest frame at full size; false when no camera runs, true with an empty frame before the
     // first one. The pixels are shared with everybody: clone before drawing. From any thread.
+    // The camera sends no new frames: what it showed last is not to be captured.
+    bool HasStalled();
     bool CaptureImage(cv::Mat &frame);
     bool CaptureImage(QString strPath);
     bool CaptureImage(QPixmap &pixmap);

@@ -213,9 +213,14 @@ void CVideoFrame::EditCutRoi(bool bEdit)
 
 // ---- Captures
 
+bool CVideoFrame::HasStalled()
+{
+    return m_pVideoThread->HasStalled();
+}
+
 bool CVideoFrame::CaptureImage(cv::Mat &frame)
 {
-    if (!m_pVideoThread->isRunning())
+    if (!m_pVideoThread->isRunning() || m_pVideoThread->HasStalled())
         return false;
     frame = m_pVideoThread->GetBuffer();
     return true;

@@ -4,6 +4,7 @@
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/camera/manager/video_manager_base.h"
+#include "capture/pipeline/guarded.h"
 
 #include <QElapsedTimer>
 #include <algorithm>
@@ -15,6 +16,7 @@ namespace
 constexpr int kWaitForFrame = 100;       // ms; also the longest that Stop waits for a silent camera
 constexpr int kPatienceForFirst = 12000; // ms; some cameras take that long to start
 constexpr int kPatienceForNext = 5000;
+constexpr int kOldestForCapture = 1000;
 
 bool IsSame(const timeval &a, const timeval &b)
 {
@@ -93,6 +95,12 @@ cv::Mat CVideoThread::GetBuffer()
 {
     QMutexLocker locker(&m_lockFrame);
     return m_frame;
+}
+
+bool CVideoThread::HasStalled()
+{
+    QMutexLocker locker(&m_lockFrame);
+    return !m_frame.empty() && m_sinceFrame.hasExpired(kOldestForCapture);
 }
 
 bool CVideoThread::GetPixmap(QPixmap &pixmap, QSize *pFrameSize)
@@ -271,7 +279,7 @@ int CVideoThread::ShowFrames(int slot)
             buffer.length > 0) {
             last = buffer.timestamp;
             silence.restart();
-            Publish(DecodeFrame(buffer));
+            Guarded("Publish", [&] { Publish(DecodeFrame(buffer)); });
             continue;
         }
         if (silence.elapsed() >= (isStarting ? kPatienceForFirst : kPatienceForNext)) {
@@ -296,6 +304,7 @@ void CVideoThread::Publish(cv::Mat frame)
     QImage picture = PictureForScreen(frame, m_iReduction);
     m_lockFrame.lock();
     std::swap(m_frame, frame); // the old one is freed after the lock
+    m_sinceFrame.start();
     m_lockFrame.unlock();
     ShowPicture(std::move(picture), size);
     emit newFrame();

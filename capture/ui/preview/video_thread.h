@@ -3,6 +3,7 @@
 #include "capture/camera/camera_records.h"
 #include "capture/camera/device/image_buffer.h"
 
+#include <QElapsedTimer>
 #include <QImage>
 #include <QList>
 #include <QMutex>
@@ -50,6 +51,8 @@ public:
     // The newest frame, blue, green and red; empty before the first. Its pixels are shared and must
     // not be written.
     cv::Mat GetBuffer();
+    // The newest frame is old: it may show what lay there before.
+    bool HasStalled();
     // The newest frame or status picture for the screen; false before the first. A frame may come
     // reduced: its own size is told beside it.
     bool GetPixmap(QPixmap &pixmap, QSize *pFrameSize = nullptr);
@@ -95,9 +98,10 @@ private:
 
     std::atomic<int> m_iReduction{1}; // the screen gets every frame that many times smaller
 
-    QMutex m_lockFrame; // guards the four below
+    QMutex m_lockFrame; // guards the five below
     QSize m_wantedSizes[5];
     cv::Mat m_frame;
+    QElapsedTimer m_sinceFrame;
     QImage m_picture;
     QSize m_frameSize; // of what the picture shows
 

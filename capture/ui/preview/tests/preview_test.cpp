@@ -118,6 +118,19 @@ TEST_F(Preview, ComesBackWithItsOutlineWhenTheCameraDoes)
     EXPECT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, kPatience));
 }
 
+// Else each press would save what lay there before.
+TEST_F(Preview, CapturesNothingWhileTheCameraStalls)
+{
+    SimulatedCamera &camera = desk.PlugIn(Small());
+    Open();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, kPatience));
+    EXPECT_FALSE(frame->HasStalled());
+    camera.Stall(true);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame->HasStalled() && !HasPicture(); }, kPatience));
+    camera.Stall(false);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, kPatience));
+}
+
 TEST_F(Preview, SaysWhyThereIsNoPicture)
 {
     Open();

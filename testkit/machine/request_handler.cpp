@@ -1,4 +1,4 @@
-#include "testkit/camera/request_handler.h"
+#include "testkit/machine/request_handler.h"
 
 #include <cerrno>
 #include <sys/ioctl.h>
@@ -30,15 +30,7 @@ const Keeper &Node(UMockdevIoctlBase *self)
 
 gboolean HandleIoctl(UMockdevIoctlBase *self, UMockdevIoctlClient *client)
 {
-    const unsigned long request = umockdev_ioctl_client_get_request(client);
-    UMockdevIoctlData *argument = umockdev_ioctl_data_resolve(umockdev_ioctl_client_get_arg(client),
-                                                              0, _IOC_SIZE(request), nullptr);
-    const int error = argument ? Node(self)->Answer(request, argument->data, client) : EFAULT;
-    if (error == EAGAIN && Node(self)->Postpone(client, argument))
-        return true;
-    if (argument)
-        g_object_unref(argument);
-    umockdev_ioctl_client_complete(client, error ? -1 : 0, error);
+    Node(self)->Handle(client);
     return true;
 }
 
@@ -70,6 +62,19 @@ static void request_handler_class_init(RequestHandlerClass *type)
     type->parent.handle_ioctl = HandleIoctl;
     type->parent.client_connected = ClientConnected;
     G_OBJECT_CLASS(type)->finalize = Finalize;
+}
+
+void RecordNode::Handle(UMockdevIoctlClient *client)
+{
+    const unsigned long request = umockdev_ioctl_client_get_request(client);
+    UMockdevIoctlData *argument = umockdev_ioctl_data_resolve(umockdev_ioctl_client_get_arg(client),
+                                                              0, _IOC_SIZE(request), nullptr);
+    const int error = argument ? Answer(request, argument->data, client) : EFAULT;
+    if (error == EAGAIN && Postpone(client, argument))
+        return;
+    if (argument)
+        g_object_unref(argument);
+    umockdev_ioctl_client_complete(client, error ? -1 : 0, error);
 }
 
 UMockdevIoctlBase *NewRequestHandler(std::shared_ptr<DeviceNode> node)

@@ -1,0 +1,482 @@
+#include "didu/testkit/older/card/card_keys.h"
+
+#include "didu/testkit/crypto/rsa.h"
+#include "didu/testkit/crypto/sm2.h"
+#include "didu/testkit/older/card/elements.h"
+
+namespace
+{
+
+constexpr uint16_t kWrongData = 0x6A80;
+constexpr uint16_t kWrongCipher = 0x6A81;
+constexpr uint16_t kWrongSignature = 0x6988;
+constexpr uint16_t kNotSupported = 0x6A86;
+
+constexpr uint8_t kPadded = 1; // P1 of RSA commands; 0: as it is
+constexpr uint8_t kEndMark = 0xFF;
+constexpr size_t kNumber = 32;
+
+const Elements::Table kRsaElements = {
+    {0x54, 2}, {0x04, 2}, {0x0A, Elements::kLongLength}, {0x0C, 1}, {0x0E, Elements::kLongLength}};
+
+uint16_t ApplicationOf(const Elements &elements)
+{
+    return static_cast<uint16_t>(elements.Number(0x54));
+}
+
+uint16_t FileOf(const Elements &elements, uint8_t tag = 0x04)
+{
+    return static_cast<uint16_t>(elements.Number(tag));
+}
+
+void AppendElement(Bytes &to, uint8_t tag, const Bytes &value)
+{
+    Append(to,
+           Bytes{tag, static_cast<uint8_t>(value.size() >> 8), static_cast<uint8_t>(value.size())});
+    Append(to, value);
+}
+
+// ---- RSA keys in files: the length in bits, then elements up to the end mark ----
+
+Bytes RsaHeader(const rsa::Key &key)
+{
+    const size_t bits = key.Length() * 8;
+    return {static_cast<uint8_t>(bits >> 8), static_cast<uint8_t>(bits)};
+}
+
+Bytes PublicRsaFile(const rsa::Key &key)
+{
+    Bytes file = RsaHeader(key);
+    AppendElement(file, 0x20, key.modulus);
+    AppendElement(file, 0x22, key.publicExponent);
+    file.push_back(kEndMark);
+    return file;
+}
+
+Bytes PrivateRsaFile(const rsa::Key &key)
+{
+    Bytes file = RsaHeader(key);
+    AppendElement(file, 0x20, key.modulus);
+    AppendElement(file, 0x23, key.privateExponent);
+    file.push_back(kEndMark);
+    return file;
+}
+
+rsa::Key RsaKeyIn(const Bytes &file)
+{
+    rsa::Key key;
+    const std::map<uint8_t, Bytes rsa::Key::*> fields = {
+        {0x20, &rsa::Key::modulus},         {0x22, &rsa::Key::publicExponent},
+        {0x23, &rsa::Key::privateExponent}, {0x24, &rsa::Key::prime1},
+        {0x25, &rsa::Key::prime2},          {0x26, &rsa::Key::exponent1},
+        {0x27, &rsa::Key::exponent2},       {0x28, &rsa::Key::coefficient}};
+    CardData data(file);
+    const size_t length = data.Short() / 8u;
+    while (data.Left() > 0 && data.Next() != kEndMark) {
+        const auto field = fields.find(data.Byte());
+        if (field == fields.end())
+            break;
+        key.*field->second = data.Field();
+    }
+    // The private form with primes has no modulus.
+    if (key.modulus.empty() && !key.prime1.empty())
+        key.modulus = rsa::Product(key.prime1, key.prime2);
+    if (length == 0 || key.Length() != length)
+        throw Refusal{kWrongData};
+    return key;
+}
+
+// ---- SM2 keys in files, and ciphers as the card has them ----
+
+Bytes PointElement(const Bytes &point)
+{
+    Bytes value = {0x04};
+    Append(value, point);
+    Bytes element;
+    AppendElement(element, 0x30, value);
+    return element;
+}
+
+Bytes Sm2File(const Bytes &publicKey, const Bytes *privateKey = nullptr)
+{
+    Bytes file = PointElement(publicKey);
+    if (privateKey)
+        AppendElement(file, 0x31, *privateKey);
+    file.push_back(kEndMark);
+    return file;
+}
+
+Bytes Sm2Element(const Bytes &file, uint8_t wanted)
+{
+    CardData data(file);
+    while (data.Left() > 0 && (data.Next() == 0x30 || data.Next() == 0x31)) {
+        const uint8_t tag = data.Byte();
+        const Bytes value = data.Field();
+        if (tag == wanted)
+            return value;
+    }
+    throw Refusal{kWrongData};
+}
+
+Bytes Part(const Bytes &bytes, size_t from, size_t length)
+{
+    const auto begin = bytes.begin() + static_cast<std::ptrdiff_t>(from);
+    return {begin, begin + static_cast<std::ptrdiff_t>(length)};
+}
+
+// 04, point, text, digest.
+Bytes ToCardCipher(const Bytes &cipher)
+{
+    Bytes card = {0x04};
+    Append(card, Part(cipher, 0, sm2::kPointLength));
+    Append(card, Part(cipher, sm2::kCipherOverhead, cipher.size() - sm2::kCipherOverhead));
+    Append(card, Part(cipher, sm2::kPointLength, kNumber));
+    return card;
+}
+
+Bytes FromCardCipher(const Bytes &card)
+{
+    if (card.size() <= 1 + sm2::kCipherOverhead || card[0] != 0x04)
+        throw Refusal{kWrongCipher};
+    Bytes cipher = Part(card, 1, sm2::kPointLength);
+    Append(cipher, Part(card, card.size() - kNumber, kNumber));
+    Append(cipher, Part(card, 1 + sm2::kPointLength, card.size() - 1 - sm2::kCipherOverhead));
+    return cipher;
+}
+
+Bytes DecryptSm2(const Bytes &privateKey, const Bytes &card)
+{
+    const std::optional<Bytes> text = sm2::Decrypt(privateKey, FromCardCipher(card));
+    if (!text)
+        throw Refusal{kWrongCipher};
+    return *text;
+}
+
+// ---- What is signed: a digest that comes ready, or a message after an identity ----
+
+const Elements::Table kSignatureElements = {
+    {0x54, 2},
+    {0x04, 2},
+    {0x15, Elements::kLongLength},
+    {0x21, Elements::kLongLength},
+    {0x43, 1},
+    {0x0D, Elements::kLongLength},
+    {0x0F, Elements::kLongLength},
+    {0x0A, Elements::kLongLength},
+    {0x0C, 1},
+};
+
+Bytes DigestToSign(const Elements &elements, uint8_t readyTag, const Bytes &publicKey)
+{
+    if (elements.Has(readyTag)) {
+        if (elements[readyTag].size() != kNumber)
+            throw Refusal{kWrongData};
+        return elements[readyTag];
+    }
+    Bytes message = sm2::IdentityDigest(elements[0x21], publicKey);
+    Append(message, elements[0x0A]);
+    return sm2::Digest(message);
+}
+
+} // namespace
+
+std::optional<Bytes> CardKeys::Answer(const CardCommand &command)
+{
+    if (command.classByte != 0x80)
+        return std::nullopt;
+    switch (command.instruction) {
+    case 0x54:
+        return ExportKey(command);
+    case 0x55:
+        return ImportWrappedKey(command);
+    case 0x59:
+        if (command.p1 == 0x80)
+            return ImportRsa(command), Bytes();
+        return ImportSm2(command), Bytes();
+    case 0xCA:
+    case 0xC4:
+    case 0xC5:
+    case 0xC6:
+    case 0xC7:
+        return AnswerRsa(command);
+    }
+    return AnswerSm2(command);
+}
+
+std::optional<Bytes> CardKeys::AnswerRsa(const CardCommand &command)
+{
+    if (command.instruction == 0xCA)
+        return GenerateRsa(command);
+    if (command.p1 > kPadded) // OAEP and PSS
+        throw Refusal{kNotSupported};
+    const bool padded = command.p1 == kPadded;
+    const Elements elements(command.data, kRsaElements);
+    const rsa::Key key = RsaKeyIn(m_files.Used(ApplicationOf(elements), FileOf(elements)).data);
+    const Bytes &data = elements[0x0A];
+    Bytes answer;
+    switch (command.instruction) {
+    case 0xC4:
+        answer = rsa::PublicOperation(
+            key, padded ? rsa::PadForEncryption(data, key.Length(), m_random) : data);
+        break;
+    case 0xC5:
+        answer = rsa::PrivateOperation(key, data);
+        if (padded)
+            answer = rsa::Unpad(answer);
+        break;
+    case 0xC6:
+        answer =
+            rsa::PrivateOperation(key, padded ? rsa::PadForSignature(data, key.Length()) : data);
+        break;
+    default:
+        return std::nullopt;
+    }
+    if (answer.empty())
+        throw Refusal{kWrongCipher};
+    return answer;
+}
+
+// With files named the pair goes there; without them it is the program's.
+Bytes CardKeys::GenerateRsa(const CardCommand &command)
+{
+    CardData data(command.data);
+    const unsigned bits = data.Short();
+    if (bits != 1024 && bits != 2048)
+        throw Refusal{kWrongData};
+    if (data.Left() == 0) {
+        const rsa::Key key = rsa::Generate(bits);
+        Bytes answer = RsaHeader(key);
+        const std::pair<uint8_t, const Bytes &> elements[] = {
+            {0x20, key.modulus},   {0x22, key.publicExponent}, {0x23, key.privateExponent},
+            {0x24, key.prime1},    {0x25, key.prime2},         {0x26, key.exponent1},
+            {0x27, key.exponent2}, {0x28, key.coefficient}};
+        for (const auto &[tag, value] : elements)
+            AppendElement(answer, tag, value);
+        return answer;
+    }
+    const uint16_t publicFile = data.Short(), privateFile = data.Short();
+    const uint16_t application = data.Short();
+    CardFiles::File &publicKey = m_files.Written(application, publicFile);
+    CardFiles::File &privateKey = m_files.Written(application, privateFile);
+    const rsa::Key key = rsa::Generate(bits);
+    m_files.Store(publicKey, PublicRsaFile(key));
+    m_files.Store(privateKey, PrivateRsaFile(key));
+    return {};
+}
+
+// The pair comes under a symmetric key, as PKCS #1 has private keys or as the files here have them.
+void CardKeys::ImportRsa(const CardCommand &command)
+{
+    const Elements elements(command.data,
+                            {{0x54, 2}, {0x1D, 2}, {0x1E, 2}, {0x0A, Elements::kLongLength}});
+    const Bytes pair = m_sessions.Decipher(command.p2, elements[0x0A]);
+    const std::optional<rsa::Key> der = rsa::FromDer(pair);
+    const rsa::Key key = der ? *der : RsaKeyIn(pair);
+    m_files.Store(m_files.Written(ApplicationOf(elements), FileOf(elements, 0x1D)),
+                  PublicRsaFile(key));
+    m_files.Store(m_files.Written(ApplicationOf(elements), FileOf(elements, 0x1E)),
+                  PrivateRsaFile(key));
+}
+
+Bytes CardKeys::PrivateSm2(uint16_t application, uint32_t number)
+{
+    return Sm2Element(m_files.Used(application, static_cast<uint16_t>(number)).data, 0x31);
+}
+
+Bytes CardKeys::PublicSm2(uint16_t application, uint32_t number)
+{
+    const Bytes point =
+        Sm2Element(m_files.Used(application, static_cast<uint16_t>(number)).data, 0x30);
+    if (point.size() != 1 + sm2::kPointLength)
+        throw Refusal{kWrongData};
+    return Part(point, 1, sm2::kPointLength);
+}
+
+std::optional<Bytes> CardKeys::AnswerSm2(const CardCommand &command)
+{
+    switch (command.instruction) {
+    case 0xB0:
+        return GenerateSm2(command);
+    case 0xB1: {
+        const Elements elements(command.data, kRsaElements);
+        return ToCardCipher(sm2::Encrypt(PublicSm2(ApplicationOf(elements), FileOf(elements)),
+                                         elements[0x0A], m_random));
+    }
+    case 0xB2: {
+        const Elements elements(command.data, kRsaElements);
+        return DecryptSm2(PrivateSm2(ApplicationOf(elements), FileOf(elements)), elements[0x0A]);
+    }
+    case 0xB3:
+        return SignSm2(command);
+    case 0xB4:
+        return VerifySm2(command), Bytes();
+    case 0xB5:
+        return command.p2 == 0 ? BeginAgreement(command) : FinishAgreement(command);
+    case 0xB6:
+        return IdentityValue(command);
+    }
+    return std::nullopt;
+}
+
+// A temporary pair is the program's, a lasting one goes into files.
+Bytes CardKeys::GenerateSm2(const CardCommand &command)
+{
+    const Bytes privateKey = sm2::NewPrivateKey(m_random);
+    const Bytes publicKey = sm2::PublicKey(privateKey);
+    if (command.p2 == 1)
+        return Sm2File(publicKey, &privateKey);
+    CardData data(command.data);
+    const uint16_t publicFile = data.Short(), privateFile = data.Short();
+    const uint16_t application = data.Short();
+    CardFiles::File &publicKeyFile = m_files.Written(application, publicFile);
+    CardFiles::File &privateKeyFile = m_files.Written(application, privateFile);
+    m_files.Store(publicKeyFile, Sm2File(publicKey));
+    m_files.Store(privateKeyFile, Sm2File(publicKey, &privateKey));
+    return {};
+}
+
+Bytes CardKeys::SignSm2(const CardCommand &command)
+{
+    const Elements elements(command.data, kSignatureElements);
+    const Bytes key = PrivateSm2(ApplicationOf(elements), FileOf(elements));
+    return sm2::Sign(key, DigestToSign(elements, 0x0D, sm2::PublicKey(key)), m_random);
+}
+
+void CardKeys::VerifySm2(const CardCommand &command)
+{
+    const Elements elements(command.data, kSignatureElements);
+    const Bytes key = PublicSm2(ApplicationOf(elements), FileOf(elements));
+    if (!sm2::Verify(key, DigestToSign(elements, 0x0F, key), elements[0x15]))
+        throw Refusal{kWrongSignature};
+}
+
+// The value that an identity and a public key contribute; with P1 1 digested with a message.
+Bytes CardKeys::IdentityValue(const CardCommand &command)
+{
+    const Elements elements(command.data, {{0x21, Elements::kLongLength},
+                                           {0x22, Elements::kLongLength},
+                                           {0x0A, Elements::kLongLength}});
+    Bytes value = sm2::IdentityDigest(elements[0x21], elements[0x0A]);
+    if (command.p1 == 0)
+        return value;
+    Append(value, elements[0x22]);
+    return sm2::Digest(value);
+}
+
+Bytes CardKeys::BeginAgreement(const CardCommand &command)
+{
+    // Three zeros stand between the length and the data.
+    if (command.data.size() != 3 + 3 * kNumber)
+        throw Refusal{0x6700};
+    const Bytes publicKey = Part(command.data, 3, sm2::kPointLength);
+    const Bytes secret = Part(command.data, 3 + sm2::kPointLength, kNumber);
+    if (sm2::PublicKey(secret) != publicKey)
+        throw Refusal{kWrongData};
+    Bytes answer = {m_sessions.OpenAgreement({secret, publicKey}), 0, 0, 0, 0};
+    Append(answer, publicKey);
+    return answer;
+}
+
+Bytes CardKeys::FinishAgreement(const CardCommand &command)
+{
+    constexpr int kShort = Elements::kShortLength;
+    const Elements elements(command.data, {{0x54, 2},
+                                           {0x01, 1},
+                                           {0x20, 1},
+                                           {0x1F, 2},
+                                           {0x1C, 1},
+                                           {0x1D, 2},
+                                           {0x1E, 2},
+                                           {0x16, kShort},
+                                           {0x17, kShort},
+                                           {0x18, kShort},
+                                           {0x19, kShort},
+                                           {0x1A, kShort},
+                                           {0x1B, kShort}});
+    const uint16_t application = ApplicationOf(elements);
+    const CardSessions::Agreement &session =
+        m_sessions.AgreementAt(static_cast<uint8_t>(elements.Number(0x1C)));
+    sm2::Party self, other;
+    self.publicKey = PublicSm2(application, elements.Number(0x1D));
+    self.identityDigest = sm2::IdentityDigest(elements[0x16], self.publicKey);
+    self.temporaryKey = session.publicKey;
+    other.publicKey = elements[0x18];
+    Append(other.publicKey, elements[0x19]);
+    other.identityDigest = sm2::IdentityDigest(elements[0x17], other.publicKey);
+    other.temporaryKey = elements[0x1A];
+    Append(other.temporaryKey, elements[0x1B]);
+    const size_t length = elements.Has(0x1F) ? elements.Number(0x1F)
+                          : elements.Has(0x01)
+                              ? CardSessions::KeyLength(static_cast<uint8_t>(elements.Number(0x01)))
+                              : 16;
+    const Bytes key = sm2::AgreedKey(self, PrivateSm2(application, elements.Number(0x1E)),
+                                     session.secret, other, elements.Number(0x20) == 0, length);
+    if (key.empty())
+        throw Refusal{kWrongData};
+    return key;
+}
+
+void CardKeys::ImportSm2(const CardCommand &command)
+{
+    const Elements elements(
+        command.data,
+        {{0x54, 2}, {0x04, 2}, {0x30, Elements::kLongLength}, {0x0A, Elements::kLongLength}});
+    const Bytes privateKey = m_sessions.Decipher(command.p2, elements[0x0A]);
+    if (privateKey.size() != kNumber || sm2::PublicKey(privateKey) != elements[0x30])
+        throw Refusal{kWrongData};
+    m_files.Store(m_files.Written(ApplicationOf(elements), FileOf(elements)),
+                  Sm2File(elements[0x30], &privateKey));
+}
+
+// P1: 1 under RSA, 2 under SM2.
+Bytes CardKeys::ImportWrappedKey(const CardCommand &command)
+{
+    const Elements elements(command.data, {{0x54, 2},
+                                           {0x01, 1},
+                                           {0x11, 2},
+                                           {0x12, 1},
+                                           {0x10, Elements::kLongLength},
+                                           {0x0C, 1},
+                                           {0x04, 2},
+                                           {0x03, 1}});
+    const uint16_t application = ApplicationOf(elements), file = FileOf(elements, 0x11);
+    Bytes key;
+    if (command.p1 == 2) {
+        key = DecryptSm2(PrivateSm2(application, file), elements[0x10]);
+    } else {
+        key = rsa::Unpad(
+            rsa::PrivateOperation(RsaKeyIn(m_files.Used(application, file).data), elements[0x10]));
+        if (key.empty())
+            throw Refusal{kWrongCipher};
+    }
+    return {m_sessions.OpenKey(static_cast<uint8_t>(elements.Number(0x01)), key)};
+}
+
+// Under a public key that comes with the command.
+Bytes CardKeys::ExportKey(const CardCommand &command)
+{
+    const Elements elements(command.data, {{0x54, 2},
+                                           {0x13, 2},
+                                           {0x20, Elements::kLongLength},
+                                           {0x22, Elements::kLongLength},
+                                           {0x12, 1},
+                                           {0x0C, 1},
+                                           {0x30, Elements::kLongLength},
+                                           {0x04, 2}});
+    const auto number =
+        command.p1 & 0x80 ? static_cast<uint8_t>(elements.Number(0x04)) : command.p2;
+    const Bytes &key = m_sessions.KeyAt(number);
+    if (elements.Has(0x30)) {
+        const Bytes &point = elements[0x30];
+        const Bytes cipher = sm2::Encrypt(
+            Part(point, point.empty() ? 0 : 1, point.size() - !point.empty()), key, m_random);
+        if (cipher.empty())
+            throw Refusal{kWrongData};
+        return ToCardCipher(cipher);
+    }
+    rsa::Key publicKey;
+    publicKey.modulus = elements[0x20];
+    publicKey.publicExponent = elements[0x22];
+    return rsa::PublicOperation(publicKey,
+                                rsa::PadForEncryption(key, publicKey.Length(), m_random));
+}
