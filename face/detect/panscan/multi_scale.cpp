@@ -7,6 +7,7 @@
 #include <tbb/task_arena.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <functional>
@@ -75,14 +76,12 @@ void SearchScale(const GrayPlane &picture, const std::vector<View> &views, const
     }
 }
 
+// Tasks start in their order, whatever part of the range a thread got.
 void RunAtOnce(int begin, int end, const std::function<void(int)> &task)
 {
+    std::atomic<int> next = begin;
     tbb::parallel_for(
-        tbb::blocked_range<int>(begin, end),
-        [&task](const tbb::blocked_range<int> &range) {
-            for (int i = range.begin(); i < range.end(); i++)
-                task(i);
-        },
+        tbb::blocked_range<int>(begin, end), [&](const tbb::blocked_range<int> &) { task(next++); },
         tbb::simple_partitioner());
 }
 
@@ -101,12 +100,14 @@ void RunInBursts(int count, const Bursts &bursts, const std::function<void(int)>
     RunAtOnce(next, count, task);
 }
 
-// Large and small planes mixed, so that no burst has all the large ones.
-std::vector<int> MixedOrder(size_t count)
+// The largest planes come first, so that no thread is left alone with one at the end. In bursts
+// they are mixed, else the first burst would have all the large ones.
+std::vector<int> OrderOfScales(size_t count, const Bursts &bursts)
 {
     std::vector<int> order(count);
     std::iota(order.begin(), order.end(), 0);
-    std::shuffle(order.begin(), order.end(), std::minstd_rand());
+    if (bursts.parts > 0)
+        std::shuffle(order.begin(), order.end(), std::minstd_rand());
     return order;
 }
 
@@ -157,7 +158,7 @@ std::unique_ptr<FaceRects> MBLBPDetectMultiScale_Multiview_mt(const GrayPlane &p
     return Search(__func__, picture, views, settings,
                   [&](const std::vector<Scale> &scales, FaceRects &hits) {
                       std::vector<FaceRects> hitsOfScale(scales.size());
-                      const std::vector<int> order = MixedOrder(scales.size());
+                      const std::vector<int> order = OrderOfScales(scales.size(), bursts);
                       RunInBursts(static_cast<int>(scales.size()), bursts, [&](int i) {
                           const int k = order[i];
                           SearchScale(picture, views, scales[k], hitsOfScale[k]);

@@ -18,11 +18,11 @@ extern "C" {
 int FaceDetectFrontal(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                       int minNeighbors, int minSize, int maxSize, int mode, int parts, int pause);
 
-// Also finds faces turned to one side.
+// Also finds upright heads turned to either side by up to about 60 degrees, and some profiles.
 int FaceDetectMultiview(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                         int minNeighbors, int minSize, int maxSize, int mode, int parts, int pause);
 
-// The same with a view more between frontal and turned.
+// The same with a view more between frontal and turned: finds more, and takes longer.
 int FaceDetectMultiviewReinforce(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                                  int minNeighbors, int minSize, int maxSize, int mode, int parts,
                                  int pause);
