@@ -2,8 +2,8 @@
 
 #include <opencv2/core.hpp>
 
-// A frontal face whose place is known. Lengths on a head are measured in its size: about from ear to
-// ear, and as much up and down.
+// A frontal face whose place is known. Lengths on a head are measured in its size: about from ear
+// to ear, and as much up and down.
 struct Portrait
 {
     cv::Mat picture; // gray

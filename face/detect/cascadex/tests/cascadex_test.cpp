@@ -194,7 +194,7 @@ TEST_F(CascadeX, SurvivesDamagedFiles)
     const cv::Mat picture = testpictures::GroupPhotograph()({500, 400, 40, 40});
     std::mt19937 random(1);
     int accepted = 0;
-    for (int i = 0; i < 4000; i++) {
+    for (int i = 0; i < 10000; i++) {
         std::vector<int32_t> words = originals[i % 2];
         for (unsigned changes = random() % 3 + 1; changes > 0; changes--) {
             const int32_t values[] = {
@@ -207,8 +207,8 @@ TEST_F(CascadeX, SurvivesDamagedFiles)
         accepted += CascadeClassifierEx().load(path);
         Detect(path, picture, 0);
     }
-    EXPECT_GT(accepted, 400);
-    EXPECT_LT(accepted, 3600);
+    EXPECT_GT(accepted, 1000);
+    EXPECT_LT(accepted, 9000);
 }
 
 } // namespace

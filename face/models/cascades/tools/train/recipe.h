@@ -14,6 +14,8 @@ struct Recipe
     // shifted until they have these thresholds, and the first pattern begins like this.
     std::vector<int> thresholds = {};
     std::vector<int> firstPattern = {}; // block, reject threshold and first scores
+
+    bool IsTurned() const { return fromYaw > 0; }
 };
 
 const Recipe &RecipeFor(const std::string &name);

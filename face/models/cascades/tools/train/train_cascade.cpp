@@ -35,31 +35,41 @@ void LightFromSide(cv::Mat &picture, std::minstd_rand &random)
         picture.col(x) *= 1 + slope * (x - picture.cols / 2.0);
 }
 
-// A copy that is leant, shifted, larger or smaller and mirrored by chance, turned as the recipe
-// says.
+// Leant, shifted, larger or smaller and mirrored by chance; turned as the recipe says.
+HeadView AnyView(const Recipe &recipe, double variety, std::minstd_rand &random)
+{
+    HeadView view;
+    view.yaw = Between(random, recipe.fromYaw, recipe.toYaw) * CV_PI / 180;
+    view.roll = Between(random, -0.15, 0.15);
+    view.roll += Between(random, -0.15, 0.15);
+    view.size = 1 + variety * Between(random, -0.07, 0.07);
+    view.shift.x = variety * Between(random, -0.04, 0.04);
+    view.shift.y = variety * Between(random, -0.04, 0.04);
+    view.length = Between(random, 0.85, 1.15);
+    view.mirrored = !recipe.IsTurned() && random() % 2;
+    return view;
+}
+
+cv::Mat AnyBackground(const std::vector<cv::Mat> &pictures, int edge, std::minstd_rand &random)
+{
+    const cv::Mat &picture = pictures[random() % pictures.size()];
+    const int size =
+        static_cast<int>(Between(random, 0.1, 0.9) * std::min(picture.cols, picture.rows));
+    const int x = static_cast<int>(random() % (picture.cols - size));
+    const int y = static_cast<int>(random() % (picture.rows - size));
+    cv::Mat background;
+    cv::resize(picture({x, y, size, size}), background, {edge, edge}, 0, 0, cv::INTER_AREA);
+    return background;
+}
+
 cv::Mat MakeCopy(const Portrait &portrait, const Recipe &recipe, const std::vector<cv::Mat> &others,
                  std::minstd_rand &random)
 {
     constexpr int drawn = 3 * windowSize;
-    const double variety = portrait.isBare ? 0.3 : 1;
-    const bool isTurnedView = recipe.fromYaw > 0;
-    HeadView view;
-    view.yaw = Between(random, recipe.fromYaw, recipe.toYaw) * CV_PI / 180;
-    view.roll = (Between(random, -0.2, 0.2) + Between(random, -0.2, 0.2)) / 2;
-    view.size = 1 + variety * Between(random, -0.07, 0.07);
-    view.shift = {variety * Between(random, -0.04, 0.04), variety * Between(random, -0.04, 0.04)};
-    view.length = Between(random, 0.85, 1.15);
-    view.mirrored = !isTurnedView && random() % 2;
-
+    const HeadView view = AnyView(recipe, portrait.isBare ? 0.3 : 1, random);
     cv::Mat head, copy;
-    if (isTurnedView || (!portrait.isBare && random() % 3 == 0)) {
-        const cv::Mat &other = others[random() % others.size()];
-        const int edge =
-            static_cast<int>(Between(random, 0.1, 0.9) * std::min(other.cols, other.rows));
-        const cv::Rect part(random() % (other.cols - edge), random() % (other.rows - edge), edge,
-                            edge);
-        cv::Mat background;
-        cv::resize(other(part), background, {drawn, drawn}, 0, 0, cv::INTER_AREA);
+    if (recipe.IsTurned() || (!portrait.isBare && random() % 3 == 0)) {
+        const cv::Mat background = AnyBackground(others, drawn, random);
         head = DrawTurnedHead(portrait, view, background, Between(random, 1.1, 1.8));
     } else {
         head = CutOutHead(portrait, view, drawn);
@@ -74,13 +84,13 @@ std::vector<cv::Mat> MakeFaces(const std::string &folder, const Recipe &recipe,
 {
     std::vector<Portrait> portraits = FindPortraits({folder + "/portraits"});
     const size_t whole = portraits.size();
-    if (recipe.fromYaw <= 0)
+    if (!recipe.IsTurned())
         for (const Portrait &bare : ReadBareFaces(folder + "/bare.npy"))
             portraits.push_back(bare);
     std::cout << whole << " portraits, " << portraits.size() - whole << " bare faces\n";
 
     // Turned views have only the portraits, so each gives more copies.
-    const size_t copies = recipe.fromYaw > 0 ? 3 * copiesOfFace : copiesOfFace;
+    const size_t copies = recipe.IsTurned() ? 3 * copiesOfFace : copiesOfFace;
     std::vector<cv::Mat> faces(portraits.size() * copies);
     tbb::parallel_for(size_t(0), faces.size(), [&](size_t i) {
         std::minstd_rand random(static_cast<unsigned>(i + 1));
