@@ -15,13 +15,15 @@ constexpr size_t kLongestLine = 1024;
 
 std::string SettingsFile()
 {
+#ifdef _WIN32
     if (const char *path = getenv("DIDU_LEGACYKEY_SETTINGS"))
         return path;
-#ifdef _WIN32
     const char *folder = getenv("ProgramData");
     return std::string(folder ? folder : "C:\\ProgramData") + "\\didu\\legacykey.ini";
 #else
-    return "/etc/didu/legacykey.ini";
+    // A program with more rights than its caller doesn't let that one choose.
+    const char *path = secure_getenv("DIDU_LEGACYKEY_SETTINGS");
+    return path ? path : "/etc/didu/legacykey.ini";
 #endif
 }
 

@@ -10,9 +10,7 @@
 namespace
 {
 
-constexpr off_t kLongest = 0x40000000;
-
-int OpenOwn(const std::string &path)
+int OpenOwn(const std::string &path, off_t longest)
 {
     // Not blocking: a pipe of that name would else hold us up until somebody reads it.
     const int file = open(
@@ -22,7 +20,7 @@ int OpenOwn(const std::string &path)
         return -1;
     if (fstat(file, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == geteuid() &&
         status.st_nlink == 1 && fchmod(file, 0600) == 0 &&
-        (status.st_size <= kLongest || ftruncate(file, 0) == 0))
+        (status.st_size <= longest || ftruncate(file, 0) == 0))
         return file;
     close(file);
     return -1;
@@ -30,10 +28,11 @@ int OpenOwn(const std::string &path)
 
 } // namespace
 
-bool TraceFile::Open(const std::string &path, Before before)
+bool TraceFile::Open(const std::string &path, Before before, off_t longest)
 {
     m_path.clear();
-    const int file = OpenOwn(path);
+    m_longest = longest;
+    const int file = OpenOwn(path, longest);
     if (file < 0)
         return false;
     const bool isReady = before == Before::Keep || ftruncate(file, 0) == 0;
@@ -45,7 +44,7 @@ bool TraceFile::Open(const std::string &path, Before before)
 
 void TraceFile::Add(const std::string &line) const
 {
-    const int file = m_path.empty() ? -1 : OpenOwn(m_path);
+    const int file = m_path.empty() ? -1 : OpenOwn(m_path, m_longest);
     if (file < 0)
         return;
     WriteAll(file, line.data(), line.size());

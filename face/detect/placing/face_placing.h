@@ -11,7 +11,9 @@
 // tilted.
 
 // Two features, each divided by its length, are of the same person when the length of their
-// difference is below this. See tools/tell_apart.cpp for how that was measured.
+// difference is below this. Measured with tools/tell_apart.cpp on 53 faces from 55 pixels: 1 of
+// 1378 pairs of different people passes, and 98.4 % of spoilt copies. Pictures of one person on two
+// days weren't to be had.
 constexpr float kSamePerson = 1.0f;
 
 // Smaller faces (the longer side of the box) can't be told apart reliably.
