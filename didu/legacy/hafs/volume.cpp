@@ -76,12 +76,12 @@ void Volume::Refresh()
         m_shared->Count(m_lock.Users());
 }
 
-void Volume::Leave(HAFS_DEV_INFO &key)
+void Volume::Leave(HAFS_DEV_INFO &key, KeyLock::Patience patience)
 {
     if (key.countedProcess != ThisUser().process)
         return;
     key.countedProcess = 0;
-    KeyLock lock(key.szDevSN);
+    KeyLock lock(key.szDevSN, patience);
     SharedTable shared(key.szDevSN, key.szDevName, key.FatInfo->TableLength(),
                        lock.facts.sharedTable);
     const int64_t gone = int64_t(lock.StrikeDeadUsers()) + 1;
