@@ -33,7 +33,7 @@ public slots:
     void CheckPages(); // have all been recognised?
 
 signals:
-    void Message(QString strText, int iMilliseconds); // 0: until the next
+    void Message(QString strText, bool bIsLast); // of this merge
 
 private:
     void Recognize(CGraphicsModule *pModule, const QJsonObject &setting);
