@@ -202,17 +202,17 @@ void OcrMerge::CheckPages()
 
     m_timer.stop();
     emit Message(tr("OCR finished, merging ocr result now"), false);
-    if (!AddMergeTask(m_iType))
+    if (!AddOCRMergeTask(m_iType))
         emit Message(tr("OCR merge failed. View log for more information"), true);
     else if (m_lists.ShowsPages())
         m_lists.ShowOther(); // the merge's tile is in the other list
     EnablePages(true);
 }
 
-bool OcrMerge::AddMergeTask(int iType)
+bool OcrMerge::AddOCRMergeTask(int iType)
 {
     const auto fail = [](const QString &why, int line = __builtin_LINE()) {
-        LogError(why, "AddMergeTask", line);
+        LogError(why, "AddOCRMergeTask", line);
         return false;
     };
     if (m_pages.isEmpty())

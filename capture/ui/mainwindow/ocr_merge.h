@@ -38,7 +38,7 @@ signals:
 private:
     void Recognize(CGraphicsModule *pModule, const QJsonObject &setting);
     bool Recognize(int iType, const QList<CGraphicsModule *> &modules, const QJsonObject &setting);
-    bool AddMergeTask(int iType);
+    bool AddOCRMergeTask(int iType);
     QString FinishMerge(const QJsonObject &jsTask);
     void EnablePages(bool bEnable);
 
