@@ -1,6 +1,7 @@
 #include "capture/pipeline/output_name.h"
 
-#include "capture/pipeline/imagepro.h"
+#include "capture/base/ztool.h"
+#include "capture/pipeline/naming_rules.h"
 
 #include <QFileInfo>
 #include <QMutex>
@@ -50,16 +51,12 @@ QString CutToBytes(const QString &text, int maximum)
     return QString::fromUtf8(bytes.left(end));
 }
 
-QJsonObject WithNamesThatFit(QJsonObject rules)
+OutputRule WithNamesThatFit(OutputRule rule)
 {
-    const auto shorten = [&rules](const char *key, int maximum) {
-        const QString name = rules[QLatin1String(key)].toString();
-        if (name.size() * 3 > maximum)
-            rules[QLatin1String(key)] = CutToBytes(name, maximum);
-    };
-    shorten("FileNamePrefix", kLongestStem - kStampRoom);
-    shorten("CustomFileName", kLongestStem);
-    return rules;
+    rule.namePrefix = CutToBytes(rule.namePrefix, kLongestStem - kStampRoom);
+    if (rule.customName)
+        rule.customName = CutToBytes(*rule.customName, kLongestStem);
+    return rule;
 }
 
 QString Join(const QString &folder, const QString &stem, const QString &suffix)
@@ -82,7 +79,7 @@ QStringList UsableNames(const QStringList &barcodes)
     for (const QString &code : barcodes) {
         const bool printable =
             std::all_of(code.begin(), code.end(), [](QChar c) { return c.isPrint(); });
-        if (printable && CSingleImageProThread::IsLegalFileName(code, kLongestName))
+        if (printable && ZTool::IsLegalFileName(code, kLongestName))
             names.append(CutToBytes(code, kLongestStem));
     }
     return names;
@@ -132,20 +129,20 @@ OutputName::~OutputName()
     AllClaims().paths.remove(m_path);
 }
 
-OutputName ClaimOutputPath(const QJsonObject &rules, const QStringList &barcodes)
+OutputName ClaimOutputPath(const OutputRule &rule, const QStringList &barcodes)
 {
     Claims &claims = AllClaims();
-    const QJsonObject fitting = WithNamesThatFit(rules);
+    const OutputRule fitting = WithNamesThatFit(rule);
     const QStringList names = UsableNames(barcodes);
 
     QMutexLocker lock(&claims.lock);
     // The running number and the repeat suffix begin anew in every run of the program: asked again,
     // the rule gives its next name.
-    QString path = CSingleImageProThread::GetPicFileName(fitting);
+    QString path = NextPath(fitting);
     if (!path.isEmpty() && !names.isEmpty())
         return OutputName(TakeBarcodeName(claims, path, names));
     while (!path.isEmpty() && !claims.Take(path))
-        path = CSingleImageProThread::GetPicFileName(fitting);
+        path = NextPath(fitting);
     return OutputName(path);
 }
 

@@ -1,7 +1,10 @@
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/restart.h"
 #include "capture/base/settings.h"
+#include "capture/base/skin.h"
 #include "capture/base/style.h"
 #include "capture/base/vgtool.h"
+#include "capture/base/working_folders.h"
 #include "capture/imaging/recognize_barcode.h"
 #include "capture/ui/mainwindow/main_window.h"
 #include "capture/ui/quit_signals.h"
@@ -30,7 +33,8 @@ bool WriteCheckCode()
 
 bool HasSplash()
 {
-    return !g_bNoBrandInfo && g_iDeviceBrand >= 40000 && g_iDeviceBrand <= 40998 && g_iUiStyle == 2;
+    return !g_bNoBrandInfo && g_iDeviceBrand >= 40000 && g_iDeviceBrand <= 40998 &&
+           !SkinValue("splash").isEmpty();
 }
 
 // One life of the main window; the result of its event loop.
@@ -73,7 +77,7 @@ int main(int argc, char **argv)
     }
 
     if (!v4InitLog())
-        qDebug("init log failed");
+        LogWarning("init log failed");
     SetBarcodeLogFolder((AppTempDir() + "/log").toStdString());
     SetQss(application);
     MakeNecessaryPath();
@@ -81,7 +85,7 @@ int main(int argc, char **argv)
     // For message boxes, which have no window of their own to take it from.
     application.setWindowIcon(QIcon(GetTitleIconFile(g_iDeviceBrand, g_bNoBrandInfo)));
 
-    QSplashScreen splash(QPixmap(":/image/Dark/splash.jpg"));
+    QSplashScreen splash(QPixmap(SkinValue("splash")));
     int code;
     do {
         code = RunWindow(splash);

@@ -2,6 +2,7 @@
 
 #include "capture/base/widgets/title_bar.h"
 
+#include <QDialogButtonBox>
 #include <QVBoxLayout>
 
 ZBaseDialog::ZBaseDialog(int style, QWidget *parent) : QDialog(parent), m_iUiStyle(style) {}
@@ -44,4 +45,13 @@ void ZBaseDialog::SetTitleIcon(QString path, QSize size)
 {
     if (m_pTitleBar && m_bUseDiyTitleBar)
         m_pTitleBar->setTitleIcon(path, size);
+}
+
+QDialogButtonBox *MakeOkCancel(QDialog *dialog)
+{
+    auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, dialog);
+    buttons->setCenterButtons(true);
+    QObject::connect(buttons, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
+    return buttons;
 }

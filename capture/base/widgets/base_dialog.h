@@ -37,3 +37,8 @@ protected:
     bool m_bUseDiyTitleBar = false;
     int m_iUiStyle;
 };
+
+class QDialogButtonBox;
+
+// The last row of a dialog: OK, which Return presses, and Cancel. They accept and reject it.
+QDialogButtonBox *MakeOkCancel(QDialog *dialog);

@@ -19,9 +19,7 @@ public:
     bool SaveData();                         // false when the input makes no sense
     void GetData(QJsonObject &jsData) const; // "pageNumber", "pos" (0 before, 1 after)
 
-private slots:
-    void onclick_ok();
-    void onclick_cancel();
+    void accept() override; // only an input that makes sense
 
 private:
     void SetupUI();

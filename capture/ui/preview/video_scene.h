@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/ui/preview/cut_page_rect.h"
+#include "capture/base/rules/cut_page_rect.h"
 
 #include <QGraphicsPixmapItem>
 #include <QGraphicsScene>

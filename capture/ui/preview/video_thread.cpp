@@ -1,6 +1,7 @@
 #include "capture/ui/preview/video_thread.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/camera/manager/video_manager_base.h"
@@ -53,7 +54,7 @@ CVideoThread::CVideoThread(int iDeviceIdx)
     : m_pVideoManager(CVideoManagerBase::GetInstance()), m_iDeviceIdx(iDeviceIdx)
 {
     if (!m_pVideoManager)
-        v4Log("No Video Instance, Exit", "CVideoThread", __LINE__);
+        LogError("No Video Instance, Exit");
     else
         CheckDevice();
 }
@@ -69,6 +70,7 @@ void CVideoThread::Start()
         return;
     ++m_iRun;
     m_iStatus = PREVIEW_OPEN;
+    m_strMessageEnding = LanguageOf(g_iLanguage).pictureEnding;
     m_bRunning = true;
     start();
 }
@@ -270,7 +272,7 @@ int CVideoThread::ShowFrames(int slot)
         m_pVideoManager->WaitForFrame(slot, last, kWaitForFrame);
         timeval taken = {0, 0};
         if (!m_pVideoManager->GetFrameTime(slot, taken)) {
-            v4Log("DEVICE_OPEN_ERROR 1", "run", __LINE__);
+            LogError("the camera has stopped");
             return PREVIEW_OPEN_ERROR;
         }
         const bool isStarting = IsSame(taken, timeval{0, 0});
@@ -312,8 +314,7 @@ void CVideoThread::Publish(cv::Mat frame)
 
 void CVideoThread::ShowStatusPicture(const char *name)
 {
-    const char *ending = g_iLanguage == 2 ? "_tc" : g_iLanguage == 3 ? "_en" : "";
-    const QImage picture(SkinPicture(QString::fromLatin1(name) + ending));
+    const QImage picture(SkinPicture(name + m_strMessageEnding));
     ShowPicture(picture, picture.size());
 }
 

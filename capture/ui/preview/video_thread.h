@@ -95,6 +95,7 @@ private:
     std::atomic<int> m_iDeviceIdx;
     std::atomic<int> m_iStatus{PREVIEW_NOT_FOUND};
     std::atomic<int> m_iRun{0}; // counts the runs
+    QString m_strMessageEnding; // of the status pictures, in the language of the run's start
 
     std::atomic<int> m_iReduction{1}; // the screen gets every frame that many times smaller
 

@@ -1,6 +1,6 @@
 #include "capture/ui/preview/video_view.h"
 
-#include "capture/base/settings.h"
+#include "capture/base/skin.h"
 #include "capture/ui/preview/preview_frame.h"
 
 #include <QWheelEvent>
@@ -15,14 +15,7 @@ CVideoView::CVideoView(QGraphicsScene *pScene, QWidget *parent) : QGraphicsView(
     setTransformationAnchor(AnchorViewCenter);
     setDragMode(ScrollHandDrag);
     setInteractive(true);
-    if (g_iUiStyle == 1)
-        setStyleSheet(QString("QGraphicsView#CVideoView{border-image: "
-                              "url(:/image/%1/videoframebackground.png);}")
-                          .arg(g_szUiName));
-    else if (g_iUiStyle == 2)
-        setStyleSheet("QGraphicsView#CVideoView{border: 0px; background: rgb(21,25,28);}");
-    else if (g_iUiStyle == 3)
-        setStyleSheet("QGraphicsView#CVideoView{border: 0px; background: rgb(255,255,255);}");
+    setStyleSheet(FillInSkin("QGraphicsView#CVideoView{@preview;}"));
 }
 
 void CVideoView::Zoom(int iStep)

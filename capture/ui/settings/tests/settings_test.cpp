@@ -235,7 +235,8 @@ TEST_F(SettingsTest, TheOtherPageCorrectsNumbers)
         {"dpi", "ydpi", QJsonValue(), g_iDpi},
         {"cut_detail", "page_edge", 5000, 20},
         {"cut_detail", "page_edge", -1000, -1000},
-        {"cut_detail", "auto_cut_padding", -2000, 10},
+        {"cut_detail", "auto_cut_padding", -2000, 0},
+        {"cut_detail", "auto_cut_padding", QJsonValue(), 0}, // looking at it cuts nothing off
         {"cut_detail", "left_right_order", 5, 1},
         {"WaterMarkSetting", "WaterMarkFontSize", 0, 30},
         {"WaterMarkSetting", "WaterMarkFontSize", 12, 12},

@@ -1,0 +1,12 @@
+#include "capture/ui/tell.h"
+
+#include "capture/base/log.h"
+
+#include <QApplication>
+
+void Tell(QWidget *window, const QString &title, const QString &text, QMessageBox::Icon icon)
+{
+    LogNote(text);
+    if (!QApplication::activeModalWidget())
+        QMessageBox(icon, title, text, QMessageBox::Ok, window).exec();
+}
