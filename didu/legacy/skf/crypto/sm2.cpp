@@ -39,13 +39,12 @@ struct Sm2Cipher
     ASN1_OCTET_STRING *digest, *text;
 };
 
-ASN1_SEQUENCE(Sm2Cipher) = {ASN1_SIMPLE(Sm2Cipher, x, ASN1_INTEGER),
-                            ASN1_SIMPLE(Sm2Cipher, y, ASN1_INTEGER),
-                            ASN1_SIMPLE(Sm2Cipher, digest, ASN1_OCTET_STRING),
-                            ASN1_SIMPLE(Sm2Cipher, text,
-                                        ASN1_OCTET_STRING)} static_ASN1_SEQUENCE_END(Sm2Cipher)
+ASN1_SEQUENCE(Sm2Cipher) = {
+    ASN1_SIMPLE(Sm2Cipher, x, ASN1_INTEGER), ASN1_SIMPLE(Sm2Cipher, y, ASN1_INTEGER),
+    ASN1_SIMPLE(Sm2Cipher, digest, ASN1_OCTET_STRING),
+    ASN1_SIMPLE(Sm2Cipher, text, ASN1_OCTET_STRING)} static_ASN1_SEQUENCE_END(Sm2Cipher);
 
-    void FreeCipher(Sm2Cipher * cipher)
+void FreeCipher(Sm2Cipher *cipher)
 {
     ASN1_item_free(reinterpret_cast<ASN1_VALUE *>(cipher), ASN1_ITEM_rptr(Sm2Cipher));
 }
