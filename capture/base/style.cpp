@@ -1,9 +1,9 @@
 #include "capture/base/style.h"
 
-#include "capture/base/app_log.h"
 #include "capture/base/settings.h"
 #include "capture/base/skin.h"
 #include "capture/base/widgets/base_dialog.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 
 #include <QApplication>

@@ -1,5 +1,5 @@
 // The application's folders: the temporary ones and the one for saved pictures.
-#include "capture/base/app_log.h"
+#include "capture/base/working_folders.h"
 
 #include "capture/base/settings.h"
 #include "capture/base/ztool.h"

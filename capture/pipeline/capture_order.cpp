@@ -1,7 +1,7 @@
 #include "capture/pipeline/capture_order.h"
 
-#include "capture/base/app_log.h"
 #include "capture/base/gui_tool.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 
 CaptureOrder::CaptureOrder(const QJsonObject &order)
@@ -44,7 +44,7 @@ EPageType CaptureOrder::PageType() const
     case CARD:
         return ePageCard;
     default:
-        v4Log(QString("Error document type : %1").arg(rule.documentType), __FUNCTION__, __LINE__);
+        LogError(QString("unknown document type %1").arg(rule.documentType));
         return ePageDocument;
     }
 }

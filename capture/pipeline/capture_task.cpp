@@ -1,15 +1,19 @@
 #include "capture/pipeline/capture_task.h"
 
 #include "capture/base/settings.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/file_io.h"
 #include "capture/pipeline/barcode_texts.h"
+#include "capture/pipeline/file_formats.h"
 #include "capture/pipeline/guarded.h"
-#include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/output_name.h"
+#include "capture/pipeline/picture_steps.h"
+#include "capture/pipeline/result_buttons.h"
 #include "capture/pipeline/saving_turn.h"
+#include "capture/pipeline/ways_to_cut.h"
 #include "common/safe_file.h"
 
 #include <QDateTime>
@@ -57,8 +61,9 @@ bool GiveName(const SafeFile &content, const std::string &path)
 
 } // namespace
 
-CaptureTask::CaptureTask(CSingleImageProThread &worker, const CaptureOrder &order, QSize tile)
-    : m_worker(worker), m_order(order), m_tile(tile)
+CaptureTask::CaptureTask(const CaptureOrder &order, const Resolution &dpi, QSize tile,
+                         TaskReport report)
+    : m_order(order), m_dpi(dpi), m_tile(tile), m_report(std::move(report))
 {
 }
 
@@ -66,7 +71,7 @@ void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
 {
     const bool processed = Guarded(__FUNCTION__, [&] {
         if (frame.empty()) {
-            v4Log("m_matBuffer is empty.", __FUNCTION__, __LINE__);
+            LogError("there is no frame", "Run");
             return false;
         }
         Guarded("SendEarlyThumbnail", [&] { SendEarlyThumbnail(frame); });
@@ -96,22 +101,19 @@ void CaptureTask::SendEarlyThumbnail(cv::Mat &frame)
     if (m_order.press.hasThumbnail)
         return;
     QPixmap thumbnail;
-    if (!CSingleImageProThread::ScaleImage(frame, thumbnail, m_tile.width(), m_tile.height())) {
-        v4Log("Scale failed.", __FUNCTION__, __LINE__);
+    if (!MakeThumbnail(frame, thumbnail, m_tile))
         return;
-    }
     if (m_order.IsQuarterTurn())
         thumbnail = thumbnail.transformed(QTransform().rotate(m_order.press.angle),
                                           Qt::SmoothTransformation);
-    emit m_worker.sg_scalePictureFinished(m_order.press.tileGroup, m_order.press.forPageList,
-                                          thumbnail);
+    m_report.earlyLook(thumbnail);
 }
 
 void CaptureTask::Cut(const cv::Mat &frame)
 {
     const bool cut = Guarded(__FUNCTION__, [&] {
-        return m_worker.GetCuttedImage(frame, m_pictures, m_order.rule.cutType, m_order.CutFlags(),
-                                       ToJson(m_order.cut));
+        return CutFrame(frame, m_order.rule.cutType,
+                        {m_order.CutFlags(), m_order.cut, m_order.press.cutRectangle}, m_pictures);
     });
     if (!cut || m_pictures.empty()) {
         KeepWholeFrame(frame);
@@ -134,8 +136,7 @@ void CaptureTask::KeepWholeFrame(const cv::Mat &frame)
     MakeOwn(m_pictures[0]);
     const QFont font(m_order.watermark.fontFamily, std::max(1, frame.rows / 12));
     constexpr int kCenter = 2;
-    DrawWatermark(m_pictures[0], {CSingleImageProThread::tr("Book-Flatten Failed"), font,
-                                  QColor(255, 0, 0), kCenter, 0});
+    DrawWatermark(m_pictures[0], {tr("Book-Flatten Failed"), font, QColor(255, 0, 0), kCenter, 0});
 }
 
 // For finding out later why the cut failed. They may show identity documents, so they don't pile
@@ -151,7 +152,7 @@ void CaptureTask::SaveErrorPicture(const cv::Mat &frame)
             .arg(QString::number(m_order.rule.cutType), QString::number(m_order.CutFlags()),
                  QDateTime::currentDateTime().toString("yyyyMMddhhmmss"));
     const OutputName name = ClaimNumberedPath(folder, stem, "bmp");
-    v4Log(QString("error_image: %1").arg(name.Path()), __FUNCTION__, __LINE__);
+    LogNote(QString("error_image: %1").arg(name.Path()));
     CFileIO().WriteImage(name.Path().toUtf8().constData(), frame);
     KeepNewestFiles(folder, kKept);
 }
@@ -173,8 +174,7 @@ void CaptureTask::ImprovePages(cv::Size frame)
         CleanPages();
     if (m_order.IsQuarterTurn())
         ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
-            m_worker.GetRotatedImage(picture, result, m_order.press.angle);
-            return true;
+            return TurnPicture(picture, result, m_order.press.angle);
         });
 
     const FrameSize wanted = m_order.press.size.value_or(FrameSize());
@@ -182,16 +182,16 @@ void CaptureTask::ImprovePages(cv::Size frame)
         const float factor = std::max(static_cast<float>(wanted.width) / frame.width,
                                       static_cast<float>(wanted.height) / frame.height);
         ForEachPicture("ResizeImage", [this, factor](cv::Mat &picture, cv::Mat &result) {
-            return m_worker.ResizeImage(picture, result, factor);
+            return ResizePicture(picture, result, factor);
         });
     } else {
-        v4Log("Error: can not get resolution", __FUNCTION__, __LINE__);
+        LogWarning("can not get resolution");
     }
 
     // Flattening a book makes it black and white by itself.
     if (!m_failed && (m_order.rule.cutType != CUT_BOOK || m_order.rule.colorMode == GRAY))
         ForEachPicture("SetImageColorMode", [this](cv::Mat &picture, cv::Mat &result) {
-            return m_worker.SetImageColorMode(picture, result, m_order.rule.colorMode);
+            return CMatPro::MakeColorMode(picture, result, m_order.rule.colorMode);
         });
 }
 
@@ -201,9 +201,9 @@ void CaptureTask::CleanPages()
     ForEachPicture("ReduceShadow", [this](cv::Mat &picture, cv::Mat &result) {
         const bool reduced =
             m_order.rule.reduceShadow &&
-            m_worker.ReduceShadow(picture, result, m_order.rule.colorMode, m_order.PageType());
+            ReduceShadow(picture, result, m_order.rule.colorMode, m_order.PageType());
         if (m_order.rule.reduceShadow && !reduced) {
-            v4Log("ReduceShadow Failed.", "ReduceShadow", 0);
+            LogError("ReduceShadow Failed.", "ReduceShadow");
             result.release();
         }
         if (m_order.rule.cutType != CUT_AUTOMATIC || !m_order.rule.removeBlackEdge)
@@ -238,10 +238,14 @@ CaptureTask::Draft CaptureTask::MakeDraft(cv::Mat &picture)
 std::unique_ptr<SafeFile> CaptureTask::WriteHidden(cv::Mat &picture)
 {
     const OutputRule &rule = m_order.rule;
-    const QString path = rule.folder + "/.draft" + SuffixOfFileType(rule.fileType);
+    const FileFormat *format = FormatOfNumber(rule.fileType);
+    if (!format)
+        return nullptr;
+    const QString path = rule.folder + "/.draft." + format->suffix;
     auto file = std::make_unique<SafeFile>(path.toUtf8().toStdString());
-    const bool written = m_worker.SaveImage(picture, QString::fromStdString(file->TemporaryPath()),
-                                            m_order.rule.colorMode, m_order.IsMarked());
+    const bool written =
+        WritePicture(picture, QString::fromStdString(file->TemporaryPath()),
+                     {m_order.rule.colorMode, rule.jpegQuality, m_dpi, m_order.IsMarked()});
     return written ? std::move(file) : nullptr;
 }
 
@@ -285,10 +289,9 @@ OutputName CaptureTask::NameDraft(const cv::Mat &picture, int index, const Draft
             if (PathIsTaken(name.Path())) // another program was quicker
                 continue;
         }
-        v4Log(QString("Save image failed: %1, color mode: %2, index: %3, empty: %4")
-                  .arg(name.Path(), QString::number(m_order.rule.colorMode), QString::number(index),
-                       QString::number(picture.empty())),
-              __FUNCTION__, __LINE__);
+        LogError(QString("Save image failed: %1, color mode: %2, index: %3, empty: %4")
+                     .arg(name.Path(), QString::number(m_order.rule.colorMode),
+                          QString::number(index), QString::number(picture.empty())));
         return {};
     }
 }
@@ -313,7 +316,7 @@ QJsonObject CaptureTask::BarcodeButton(const QString &path, const QStringList &c
                           static_cast<size_t>(bytes.size())))
             task["TargetFile"] = file.Path();
     }
-    QJsonObject button = CSingleImageProThread::GetTemplateJson(TASK_BARCODE);
+    QJsonObject button = ResultButton(TASK_BARCODE);
     button["task"] = task;
     return button;
 }
@@ -327,26 +330,21 @@ QJsonObject CaptureTask::OcrButton(const QString &path, const QString &copy)
                      {"ResultFileBaseName", FileStem(path)}};
     if (g_iOcrEngine == 2)
         task[OcrSettings::kName] = m_order.press.settings[OcrSettings::kName].toObject();
-    QJsonObject button = CSingleImageProThread::GetTemplateJson(TASK_OCR);
+    QJsonObject button = ResultButton(TASK_OCR);
     button["task"] = task;
     return button;
 }
 
-void CaptureTask::ReportPicture(cv::Mat &picture, const QString &path, const QJsonArray &buttons)
+void CaptureTask::ReportPicture(const cv::Mat &picture, const QString &path,
+                                const QJsonArray &buttons)
 {
     QPixmap tile;
-    if (!CSingleImageProThread::ScaleImage(picture, tile, m_tile.width(), m_tile.height())) {
-        v4Log("Scale failed.", __FUNCTION__, __LINE__);
-        tile = CSingleImageProThread::GetNoScaleImage(m_tile.width() / 2, m_tile.height() / 2);
-    }
-    emit m_worker.sg_onePictureFinished(m_order.press.tileGroup, m_order.press.forPageList, tile,
-                                        path, false, false, buttons);
+    if (!MakeThumbnail(picture, tile, m_tile))
+        tile = BadPictureTile(m_tile / 2);
+    m_report.picture({tile, path, buttons});
 }
 
 void CaptureTask::ReportFailure()
 {
-    emit m_worker.sg_onePictureFinished(
-        m_order.press.tileGroup, m_order.press.forPageList,
-        CSingleImageProThread::GetNoScaleImage(m_tile.width() / 2, m_tile.height() / 2),
-        CSingleImageProThread::tr("Generation Failure"), false, false, {});
+    m_report.picture({BadPictureTile(m_tile / 2), tr("Generation Failure"), {}});
 }

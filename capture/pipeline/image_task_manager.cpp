@@ -1,6 +1,6 @@
 #include "capture/pipeline/image_task_manager.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/rules/merge_order.h"
 #include "capture/base/settings.h"
 #include "capture/pipeline/imagepro.h"
@@ -53,9 +53,8 @@ bool CImageProThreadManager::AddOneTask(cv::Mat frame, QJsonObject rules, int ti
                                         int tileHeight)
 {
     if (rules.isEmpty() || m_dispatcher.IsStopped()) {
-        v4Log(rules.isEmpty() ? "Error: a task without rules was refused."
-                              : "Error: a task was refused while closing.",
-              __FUNCTION__, __LINE__);
+        LogError(rules.isEmpty() ? "a task without rules was refused."
+                                 : "a task was refused while closing.");
         return false;
     }
     auto *task = new IMGPRO_TASK;
@@ -98,8 +97,7 @@ bool CImageProThreadManager::PickOneTask(IMGPRO_TASK *&task)
 void CImageProThreadManager::run()
 {
     if (m_vecWorker.isEmpty()) {
-        v4Log(QString("Error: Image process thread count %1").arg(m_vecWorker.size()), __FUNCTION__,
-              __LINE__);
+        LogError(QString("Image process thread count %1").arg(m_vecWorker.size()));
         return;
     }
     m_dispatcher.Run(m_vecWorker, TaskDispatcher::AtStop::FinishWaitingTasks,
@@ -119,7 +117,7 @@ bool CImageProThreadManager::StartNextTask(CSingleImageProThread &worker)
     worker.SetResolution(task->dpi);
     worker.SetTaskId(task->iId);
     worker.SetScaleSize(task->iScaleWidth, task->iScaleHeight);
-    if (FromJson<MergeOrder>(task->jsRules).kind == MERGE_NONE)
+    if (!IsMerge(task->jsRules))
         worker.TakeSavingTurn();
     worker.start();
     return true;

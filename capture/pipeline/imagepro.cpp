@@ -1,14 +1,13 @@
 #include "capture/pipeline/imagepro.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/base/ztool.h"
 #include "capture/pipeline/capture_task.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/pipeline/merge_task.h"
+#include "capture/pipeline/result_buttons.h"
 #include "capture/pipeline/saving_turn.h"
-
-#include <QReadWriteLock>
 
 CSingleImageProThread::CSingleImageProThread(QObject *parent) : QThread(parent)
 {
@@ -30,11 +29,11 @@ void CSingleImageProThread::SetSrcImage(cv::Mat frame)
 void CSingleImageProThread::SetTaskData(QJsonObject rules)
 {
     if (rules.isEmpty()) {
-        v4Log("Error: Json Data is empty, set data for image thread failed.", __FUNCTION__,
-              __LINE__);
+        LogError("Json Data is empty, set data for image thread failed.");
         return;
     }
     m_jsTaskData = rules;
+    m_iJpgQuality = FromJson<OutputRule>(rules).jpegQuality;
 }
 
 void CSingleImageProThread::SetTaskId(int id)
@@ -56,10 +55,10 @@ void CSingleImageProThread::run()
         const QString folder = FromJson<OutputRule>(m_jsTaskData).folder;
         if (!ZTool::mkdir(folder))
             emit sg_savePathMissing(folder);
-        if (FromJson<MergeOrder>(m_jsTaskData).kind == MERGE_NONE)
-            do_image_process();
-        else
+        if (IsMerge(m_jsTaskData))
             do_image_merge();
+        else
+            do_image_process();
     }
     m_savingTurn.reset(); // others wait for it, whatever this task was
     m_bBusy = false;
@@ -74,15 +73,23 @@ void CSingleImageProThread::do_image_process()
 {
     const CaptureOrder order(m_jsTaskData);
     if (order.press.tileGroup < 0) {
-        v4Log("Module Index Error", __FUNCTION__, __LINE__);
+        LogError("Module Index Error");
     } else {
-        m_iJpgQuality = order.rule.jpegQuality;
+        const int group = order.press.tileGroup;
+        const bool pages = order.press.forPageList;
+        TaskReport report;
+        report.earlyLook = [=](const QPixmap &thumbnail) {
+            emit sg_scalePictureFinished(group, pages, thumbnail);
+        };
+        report.picture = [=](const OnePicture &made) {
+            emit sg_onePictureFinished(group, pages, made.pixmap, made.strFile, false, false,
+                                       made.jsButtons);
+        };
         Guarded(__FUNCTION__, [&] {
-            CaptureTask task(*this, order, {m_iScaleWidth, m_iScaleHeight});
+            CaptureTask task(order, m_dpi, {m_iScaleWidth, m_iScaleHeight}, report);
             task.Run(std::move(m_matBuffer), m_savingTurn.get());
-            return true;
         });
-        emit sg_oneTaskFinished(order.press.tileGroup, order.press.forPageList, false);
+        emit sg_oneTaskFinished(group, pages, false);
     }
     m_matBuffer.release();
     emit sg_taskProcessFinished(std::exchange(m_iTaskId, 0));
@@ -91,9 +98,14 @@ void CSingleImageProThread::do_image_process()
 void CSingleImageProThread::do_image_merge()
 {
     const auto order = FromJson<MergeOrder>(m_jsTaskData);
-    m_iJpgQuality = order.jpegQuality;
     const bool merged = Guarded(__FUNCTION__, [&] {
-        return MergeTask(*this, order, {m_iScaleWidth, m_iScaleHeight}).Run();
+        OnePicture picture;
+        if (!MergeTask(order, m_dpi, {m_iScaleWidth, m_iScaleHeight}).Run(picture))
+            return false;
+        constexpr int kNoTileGroup = -1;
+        emit sg_onePictureFinished(kNoTileGroup, order.forPageList, picture.pixmap, picture.strFile,
+                                   true, true, picture.jsButtons);
+        return true;
     });
     const int taskId = std::exchange(m_iTaskId, 0);
     if (merged)
@@ -103,49 +115,12 @@ void CSingleImageProThread::do_image_merge()
         emit sg_taskProcessFinished(taskId);
 }
 
-namespace
-{
-
-struct ButtonTemplates
-{
-    QReadWriteLock lock;
-    QJsonObject m_sJsTemplateBarcode, m_sJsTemplateOCR;
-};
-
-ButtonTemplates &Templates()
-{
-    static ButtonTemplates templates;
-    return templates;
-}
-
-QJsonObject MakeTemplate(const char *icon, const QString &tooltip)
-{
-    const QString path = QString(":/image/%1/%2").arg(g_szUiName, icon);
-    return {{"icon", path + ".png"},
-            {"iconHover", path + "_hover.png"},
-            {"tooltip", tooltip},
-            {"width", 24},
-            {"height", 24}};
-}
-
-} // namespace
-
 void CSingleImageProThread::InitStaticValue(bool force)
 {
-    ButtonTemplates &templates = Templates();
-    QWriteLocker lock(&templates.lock);
-    if (!templates.m_sJsTemplateBarcode.isEmpty() && !force)
-        return;
-    templates.m_sJsTemplateBarcode =
-        MakeTemplate("mini_barcode", tr("Barcode, click to view result"));
-    templates.m_sJsTemplateOCR = MakeTemplate("mini_ocr_wait", tr("OCR waitting"));
+    MakeResultButtons(force);
 }
 
 QJsonObject CSingleImageProThread::GetTemplateJson(TaskType type)
 {
-    ButtonTemplates &templates = Templates();
-    QReadLocker lock(&templates.lock);
-    if (type == TASK_BARCODE)
-        return templates.m_sJsTemplateBarcode;
-    return type == TASK_OCR ? templates.m_sJsTemplateOCR : QJsonObject();
+    return ResultButton(type);
 }

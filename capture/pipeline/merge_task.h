@@ -1,30 +1,31 @@
 #pragma once
 
 #include "capture/base/rules/merge_order.h"
+#include "capture/pipeline/task_records.h"
 
 #include <QSize>
 
-class CSingleImageProThread;
 class SafeFile;
 
-// Joins saved pictures into one new file. Lives on its worker's thread for as long as that takes.
+// Joins saved pictures into one new file. Needs no thread of its own.
 class MergeTask
 {
 public:
-    MergeTask(CSingleImageProThread &worker, const MergeOrder &order, QSize tile);
+    MergeTask(const MergeOrder &order, const Resolution &dpi, QSize tile)
+        : m_order(order), m_dpi(dpi), m_tile(tile)
+    {
+    }
 
-    // Reports the new file. False when there is none; nothing is left of it then.
-    bool Run();
+    // Gives the new file and its tile. False when there is none; nothing is left of it then.
+    bool Run(OnePicture &result) const;
 
 private:
-    bool MakesPicture() const;
-    bool MakeFile(const QString &path);
-    bool MakePicture(const QString &path);
-    bool MakePdfOrTif(const QString &path);
-    bool MakeOfd(const QString &path);
-    void ReportPicture(const QString &path);
+    bool MakeFile(const QString &path) const;
+    bool MakePdfOrTif(const QString &path) const;
+    bool MakeOfd(const QString &path) const;
+    QPixmap MakeTile(const QString &path) const;
 
-    CSingleImageProThread &m_worker;
     const MergeOrder m_order;
+    const Resolution m_dpi;
     const QSize m_tile;
 };

@@ -1,6 +1,7 @@
 #include "capture/pipeline/output_name.h"
 
-#include "capture/pipeline/imagepro.h"
+#include "capture/base/ztool.h"
+#include "capture/pipeline/naming_rules.h"
 
 #include <QFileInfo>
 #include <QMutex>
@@ -78,7 +79,7 @@ QStringList UsableNames(const QStringList &barcodes)
     for (const QString &code : barcodes) {
         const bool printable =
             std::all_of(code.begin(), code.end(), [](QChar c) { return c.isPrint(); });
-        if (printable && CSingleImageProThread::IsLegalFileName(code, kLongestName))
+        if (printable && ZTool::IsLegalFileName(code, kLongestName))
             names.append(CutToBytes(code, kLongestStem));
     }
     return names;

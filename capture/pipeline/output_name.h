@@ -36,9 +36,6 @@ QString NextPath(const OutputRule &rule);
 // folder/stem.suffix, or else folder/stem-001.suffix and so on.
 OutputName ClaimNumberedPath(const QString &folder, const QString &stem, const QString &suffix);
 
-// ".jpg" and so on, after the rule's file type; empty for unknown ones.
-QString SuffixOfFileType(int type);
-
 // Something has that name, be it a broken link.
 bool PathIsTaken(const QString &path);
 

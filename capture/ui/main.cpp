@@ -1,8 +1,10 @@
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/restart.h"
 #include "capture/base/settings.h"
 #include "capture/base/skin.h"
 #include "capture/base/style.h"
 #include "capture/base/vgtool.h"
+#include "capture/base/working_folders.h"
 #include "capture/imaging/recognize_barcode.h"
 #include "capture/ui/mainwindow/main_window.h"
 #include "capture/ui/quit_signals.h"
@@ -75,7 +77,7 @@ int main(int argc, char **argv)
     }
 
     if (!v4InitLog())
-        qDebug("init log failed");
+        LogWarning("init log failed");
     SetBarcodeLogFolder((AppTempDir() + "/log").toStdString());
     SetQss(application);
     MakeNecessaryPath();

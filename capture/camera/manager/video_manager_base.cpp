@@ -1,6 +1,5 @@
 #include "capture/camera/manager/video_manager_base.h"
 
-#include "capture/camera/camera_debug.h"
 #include "capture/camera/manager/video_manager_v4l2.h"
 
 #include <QReadLocker>
@@ -101,15 +100,11 @@ int CVideoManagerBase::GetResolutions(int slot, std::vector<tagResolution> &size
         return CAMERA_BAD_SLOT;
     const QReadLocker lock(&m_lock[slot]);
     const tagVideoDeviceInfo &camera = m_deviceInfo[slot];
-    if (camera.m_vecMjpgResolutions.empty())
-        CAMERA_DEBUG("cannot find legal MJPG res.");
     const std::vector<tagResolution> &list = camera.m_vecMjpgResolutions.empty()
                                                  ? camera.m_vecYuyvResolutions
                                                  : camera.m_vecMjpgResolutions;
-    if (list.empty()) {
-        CAMERA_DEBUG("cannot find legal YUYV res.");
+    if (list.empty())
         return CAMERA_NO_SIZE_LIST;
-    }
     sizes = list;
     return 0;
 }

@@ -1,7 +1,7 @@
 #include "capture/camera/manager/video_manager_v4l2.h"
 
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
-#include "capture/camera/camera_debug.h"
 #include "capture/camera/discovery/key_device_linux.h"
 
 #include <QReadLocker>
@@ -75,7 +75,7 @@ void CVideoManagerV4L2::CheckDevice(bool force)
     for (int slot = 0; slot < SLOT_COUNT; ++slot)
         Publish(slot, found[slot] ? &cameras[slot] : nullptr);
     if (!found[SLOT_DOC] && !found[SLOT_POR] && !found[SLOT_ADV])
-        CAMERA_DEBUG("Did not find the Camera.");
+        LogWarning("found no camera");
 }
 
 // Puts what a check found into the slot; null: nothing. A camera that is still the same keeps the
@@ -127,8 +127,7 @@ int CVideoManagerV4L2::OpenDevice(int slot)
         m_iOpenCount[slot] = 0;
         return result;
     }
-    const int openCount = ++m_iOpenCount[slot];
-    CAMERA_DEBUG("OpenTimes[%d]:%d.", slot, openCount);
+    ++m_iOpenCount[slot];
     return 0;
 }
 
@@ -202,7 +201,7 @@ int CVideoManagerV4L2::ChooseSize(int slot, const tagResolution &target, tagReso
         if (FindLegalResolution(isMjpg ? camera.m_vecMjpgResolutions : camera.m_vecYuyvResolutions,
                                 target, camera.m_currentResolution, legal))
             return 0;
-        CAMERA_DEBUG("cannot find legal %s res.", isMjpg ? "MJPG" : "YUYV");
+        LogWarning(QString("the camera offers no usable size in %1").arg(isMjpg ? "MJPG" : "YUYV"));
         if (attempt == 0)
             camera.m_iVideoType = isMjpg ? VIDEO_TYPE_YUYV : VIDEO_TYPE_MJPG;
     }

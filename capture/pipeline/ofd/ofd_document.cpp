@@ -1,13 +1,13 @@
 #include "capture/pipeline/ofd/ofd_document.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 #include "capture/pipeline/ofd/zip.h"
 #include "capture/pipeline/picture_conversion.h"
 #include "capture/pipeline/picture_files.h"
 #include "common/safe_file.h"
 
-#include <QDebug>
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
@@ -101,7 +101,7 @@ bool OFDDocument::mkdir(QString path)
         return false;
     if (QDir().mkpath(path))
         return true;
-    qDebug().noquote() << QString("Can not mkpath : %1").arg(path);
+    LogError(QString("Can not mkpath : %1%2").arg(path, SystemReason()));
     return false;
 }
 

@@ -1,6 +1,6 @@
 #include "capture/pipeline/readers/ofd_reader.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 
 #include <QFile>

@@ -76,18 +76,6 @@
         <translation>File name prefix</translation>
     </message>
     <message>
-        <source>creatingindex</source>
-        <translation>Number</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>Date and time</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>Ask each time</translation>
-    </message>
-    <message>
         <source>Choose File Namimg Rule</source>
         <translation>How files are named</translation>
     </message>
@@ -150,22 +138,6 @@
     <message>
         <source>Use OCR</source>
         <translation>OCR</translation>
-    </message>
-    <message>
-        <source>FullImage</source>
-        <translation>Full picture</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>Automatic</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>Custom frame</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>Book</translation>
     </message>
     <message>
         <source>warning</source>
@@ -321,12 +293,12 @@ Please choose another.</translation>
         <translation>Choose a picture</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>Pictures (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>No file exist.</source>
         <translation>There is no such file.</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>Pictures</translation>
     </message>
 </context>
 <context>
@@ -435,25 +407,6 @@ Some of them take effect when the application is restarted.</translation>
     </message>
 </context>
 <context>
-    <name>CSingleImageProThread</name>
-    <message>
-        <source>Book-Flatten Failed</source>
-        <translation>The book pages can&apos;t be flattened</translation>
-    </message>
-    <message>
-        <source>Generation Failure</source>
-        <translation>The picture can&apos;t be made</translation>
-    </message>
-    <message>
-        <source>Barcode, click to view result</source>
-        <translation>Barcode. Click to see the result</translation>
-    </message>
-    <message>
-        <source>OCR waitting</source>
-        <translation>Waiting for OCR</translation>
-    </message>
-</context>
-<context>
     <name>CTextItem</name>
     <message>
         <source>Please enter text content here</source>
@@ -538,22 +491,6 @@ Some of them take effect when the application is restarted.</translation>
         <source>High Speed Mode</source>
         <translation>High speed</translation>
     </message>
-    <message>
-        <source>FullImage</source>
-        <translation>Full picture</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>Automatic</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>Custom frame</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>Book</translation>
-    </message>
 </context>
 <context>
     <name>CaptureRun</name>
@@ -600,6 +537,17 @@ Some of them take effect when the application is restarted.</translation>
         <translation>&lt;h3&gt;Automatic capture&lt;/h3&gt;
 &lt;p&gt;%1 captured&lt;/p&gt;
 &lt;p&gt;This document is captured&lt;/p&gt;</translation>
+    </message>
+</context>
+<context>
+    <name>CaptureTask</name>
+    <message>
+        <source>Book-Flatten Failed</source>
+        <translation>The book pages can&apos;t be flattened</translation>
+    </message>
+    <message>
+        <source>Generation Failure</source>
+        <translation>The picture can&apos;t be made</translation>
     </message>
 </context>
 <context>
@@ -737,10 +685,6 @@ Please make sure that the program may write there.</translation>
 <context>
     <name>Merges</name>
     <message>
-        <source>Error: Merged file name prefix (%1) contains illegal characters, please re-set it and try again.</source>
-        <translation>The prefix for merged files (%1) contains characters that can&apos;t be used. Please change it and try again.</translation>
-    </message>
-    <message>
         <source>Error</source>
         <translation>Error</translation>
     </message>
@@ -759,6 +703,21 @@ Please make sure that the program may write there.</translation>
     <message>
         <source>Can not merge image with %1 file.</source>
         <translation>%1 files can&apos;t be merged.</translation>
+    </message>
+</context>
+<context>
+    <name>NamingRule</name>
+    <message>
+        <source>creatingindex</source>
+        <translation>Number</translation>
+    </message>
+    <message>
+        <source>timestamp</source>
+        <translation>Date and time</translation>
+    </message>
+    <message>
+        <source>custom</source>
+        <translation>Ask each time</translation>
     </message>
 </context>
 <context>
@@ -894,6 +853,17 @@ Please make sure that the program may write there.</translation>
 error message:%2</source>
         <translation>Renaming failed with error code %1
 %2</translation>
+    </message>
+</context>
+<context>
+    <name>ResultButton</name>
+    <message>
+        <source>Barcode, click to view result</source>
+        <translation>Barcode. Click to see the result</translation>
+    </message>
+    <message>
+        <source>OCR waitting</source>
+        <translation>Waiting for OCR</translation>
     </message>
 </context>
 <context>
@@ -1055,10 +1025,6 @@ Do you want to replace them with the latest ones?</translation>
         <translation>Choose pictures to import</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>Images (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>There some ocr task is going now, can not do remove operation currently.</source>
         <translation>Text is being recognized. Nothing can be removed now.</translation>
     </message>
@@ -1085,6 +1051,29 @@ Do you want to replace them with the latest ones?</translation>
     <message>
         <source>Vidorra System</source>
         <translation>Vidorra System</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>Pictures</translation>
+    </message>
+</context>
+<context>
+    <name>WayToCut</name>
+    <message>
+        <source>FullImage</source>
+        <translation>Full picture</translation>
+    </message>
+    <message>
+        <source>AutoCut</source>
+        <translation>Automatic</translation>
+    </message>
+    <message>
+        <source>CustomCut</source>
+        <translation>Custom frame</translation>
+    </message>
+    <message>
+        <source>BookFlatten</source>
+        <translation>Book</translation>
     </message>
 </context>
 <context>
@@ -1188,18 +1177,6 @@ Do you want to replace them with the latest ones?</translation>
     <message>
         <source>File name prefix</source>
         <translation>File name prefix</translation>
-    </message>
-    <message>
-        <source>creatingindex</source>
-        <translation>Number</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>Date and time</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>Ask each time</translation>
     </message>
     <message>
         <source>Choose File Namimg Rule</source>

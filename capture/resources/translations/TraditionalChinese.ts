@@ -76,18 +76,6 @@
         <translation>檔名前置字串</translation>
     </message>
     <message>
-        <source>creatingindex</source>
-        <translation>流水號</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>時間</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>自訂</translation>
-    </message>
-    <message>
         <source>Choose File Namimg Rule</source>
         <translation>選擇檔案命名方式</translation>
     </message>
@@ -150,22 +138,6 @@
     <message>
         <source>Use OCR</source>
         <translation>文字辨識</translation>
-    </message>
-    <message>
-        <source>FullImage</source>
-        <translation>完整畫面</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>自動裁切</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>自訂裁切</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>書籍展平</translation>
     </message>
     <message>
         <source>warning</source>
@@ -321,12 +293,12 @@ please retry</source>
         <translation>選擇圖片檔案</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>圖片 (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>No file exist.</source>
         <translation>檔案不存在。</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>圖片</translation>
     </message>
 </context>
 <context>
@@ -435,25 +407,6 @@ Some configures will take effect after you restart the application.</source>
     </message>
 </context>
 <context>
-    <name>CSingleImageProThread</name>
-    <message>
-        <source>Book-Flatten Failed</source>
-        <translation>書籍展平失敗</translation>
-    </message>
-    <message>
-        <source>Generation Failure</source>
-        <translation>產生失敗</translation>
-    </message>
-    <message>
-        <source>Barcode, click to view result</source>
-        <translation>條碼，點選以檢視結果</translation>
-    </message>
-    <message>
-        <source>OCR waitting</source>
-        <translation>等待文字辨識</translation>
-    </message>
-</context>
-<context>
     <name>CTextItem</name>
     <message>
         <source>Please enter text content here</source>
@@ -538,22 +491,6 @@ Some configures will take effect after you restart the application.</source>
         <source>High Speed Mode</source>
         <translation>高速模式</translation>
     </message>
-    <message>
-        <source>FullImage</source>
-        <translation>完整畫面</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>自動裁切</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>自訂裁切</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>書籍展平</translation>
-    </message>
 </context>
 <context>
     <name>CaptureRun</name>
@@ -600,6 +537,17 @@ Some configures will take effect after you restart the application.</source>
         <translation>&lt;h3&gt;智慧連拍&lt;/h3&gt;
 &lt;p&gt;已拍攝%1張&lt;/p&gt;
 &lt;p&gt;目前文件已拍攝，請更換&lt;/p&gt;</translation>
+    </message>
+</context>
+<context>
+    <name>CaptureTask</name>
+    <message>
+        <source>Book-Flatten Failed</source>
+        <translation>書籍展平失敗</translation>
+    </message>
+    <message>
+        <source>Generation Failure</source>
+        <translation>產生失敗</translation>
     </message>
 </context>
 <context>
@@ -737,10 +685,6 @@ Please ensure that the program has sufficient permissions.</source>
 <context>
     <name>Merges</name>
     <message>
-        <source>Error: Merged file name prefix (%1) contains illegal characters, please re-set it and try again.</source>
-        <translation>合併檔名前置字串（%1）含有無法使用的字元，請修改設定後重試。</translation>
-    </message>
-    <message>
         <source>Error</source>
         <translation>錯誤</translation>
     </message>
@@ -759,6 +703,21 @@ Please ensure that the program has sufficient permissions.</source>
     <message>
         <source>Can not merge image with %1 file.</source>
         <translation>無法合併%1檔案。</translation>
+    </message>
+</context>
+<context>
+    <name>NamingRule</name>
+    <message>
+        <source>creatingindex</source>
+        <translation>流水號</translation>
+    </message>
+    <message>
+        <source>timestamp</source>
+        <translation>時間</translation>
+    </message>
+    <message>
+        <source>custom</source>
+        <translation>自訂</translation>
     </message>
 </context>
 <context>
@@ -894,6 +853,17 @@ Please ensure that the program has sufficient permissions.</source>
 error message:%2</source>
         <translation>重新命名失敗，錯誤代碼：%1
 %2</translation>
+    </message>
+</context>
+<context>
+    <name>ResultButton</name>
+    <message>
+        <source>Barcode, click to view result</source>
+        <translation>條碼，點選以檢視結果</translation>
+    </message>
+    <message>
+        <source>OCR waitting</source>
+        <translation>等待文字辨識</translation>
     </message>
 </context>
 <context>
@@ -1055,10 +1025,6 @@ Would you like to upgrade to the latest?</source>
         <translation>選擇要匯入的圖片</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>圖片 (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>There some ocr task is going now, can not do remove operation currently.</source>
         <translation>正在辨識文字，暫時無法移除。</translation>
     </message>
@@ -1085,6 +1051,29 @@ Would you like to upgrade to the latest?</source>
     <message>
         <source>Vidorra System</source>
         <translation>Vidorra 文件拍攝系統</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>圖片</translation>
+    </message>
+</context>
+<context>
+    <name>WayToCut</name>
+    <message>
+        <source>FullImage</source>
+        <translation>完整畫面</translation>
+    </message>
+    <message>
+        <source>AutoCut</source>
+        <translation>自動裁切</translation>
+    </message>
+    <message>
+        <source>CustomCut</source>
+        <translation>自訂裁切</translation>
+    </message>
+    <message>
+        <source>BookFlatten</source>
+        <translation>書籍展平</translation>
     </message>
 </context>
 <context>
@@ -1188,18 +1177,6 @@ Would you like to upgrade to the latest?</source>
     <message>
         <source>File name prefix</source>
         <translation>檔名前置字串</translation>
-    </message>
-    <message>
-        <source>creatingindex</source>
-        <translation>流水號</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>時間</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>自訂</translation>
     </message>
     <message>
         <source>Choose File Namimg Rule</source>

@@ -76,18 +76,6 @@
         <translation>文件名前缀</translation>
     </message>
     <message>
-        <source>creatingindex</source>
-        <translation>序号</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>时间</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>自定义</translation>
-    </message>
-    <message>
         <source>Choose File Namimg Rule</source>
         <translation>选择文件命名方式</translation>
     </message>
@@ -150,22 +138,6 @@
     <message>
         <source>Use OCR</source>
         <translation>文字识别</translation>
-    </message>
-    <message>
-        <source>FullImage</source>
-        <translation>完整画面</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>自动裁切</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>自定义裁切</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>书籍展平</translation>
     </message>
     <message>
         <source>warning</source>
@@ -321,12 +293,12 @@ please retry</source>
         <translation>选择图片文件</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>图片 (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>No file exist.</source>
         <translation>文件不存在。</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>图片</translation>
     </message>
 </context>
 <context>
@@ -435,25 +407,6 @@ Some configures will take effect after you restart the application.</source>
     </message>
 </context>
 <context>
-    <name>CSingleImageProThread</name>
-    <message>
-        <source>Book-Flatten Failed</source>
-        <translation>书籍展平失败</translation>
-    </message>
-    <message>
-        <source>Generation Failure</source>
-        <translation>生成失败</translation>
-    </message>
-    <message>
-        <source>Barcode, click to view result</source>
-        <translation>条码，点击查看结果</translation>
-    </message>
-    <message>
-        <source>OCR waitting</source>
-        <translation>等待文字识别</translation>
-    </message>
-</context>
-<context>
     <name>CTextItem</name>
     <message>
         <source>Please enter text content here</source>
@@ -538,22 +491,6 @@ Some configures will take effect after you restart the application.</source>
         <source>High Speed Mode</source>
         <translation>高速模式</translation>
     </message>
-    <message>
-        <source>FullImage</source>
-        <translation>完整画面</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>自动裁切</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>自定义裁切</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>书籍展平</translation>
-    </message>
 </context>
 <context>
     <name>CaptureRun</name>
@@ -600,6 +537,17 @@ Some configures will take effect after you restart the application.</source>
         <translation>&lt;h3&gt;智能连拍&lt;/h3&gt;
 &lt;p&gt;已拍摄%1张&lt;/p&gt;
 &lt;p&gt;当前文档已拍摄，请更换&lt;/p&gt;</translation>
+    </message>
+</context>
+<context>
+    <name>CaptureTask</name>
+    <message>
+        <source>Book-Flatten Failed</source>
+        <translation>书籍展平失败</translation>
+    </message>
+    <message>
+        <source>Generation Failure</source>
+        <translation>生成失败</translation>
     </message>
 </context>
 <context>
@@ -737,10 +685,6 @@ Please ensure that the program has sufficient permissions.</source>
 <context>
     <name>Merges</name>
     <message>
-        <source>Error: Merged file name prefix (%1) contains illegal characters, please re-set it and try again.</source>
-        <translation>合并文件名前缀（%1）含有不能使用的字符，请修改设置后重试。</translation>
-    </message>
-    <message>
         <source>Error</source>
         <translation>错误</translation>
     </message>
@@ -759,6 +703,21 @@ Please ensure that the program has sufficient permissions.</source>
     <message>
         <source>Can not merge image with %1 file.</source>
         <translation>无法合并%1文件。</translation>
+    </message>
+</context>
+<context>
+    <name>NamingRule</name>
+    <message>
+        <source>creatingindex</source>
+        <translation>序号</translation>
+    </message>
+    <message>
+        <source>timestamp</source>
+        <translation>时间</translation>
+    </message>
+    <message>
+        <source>custom</source>
+        <translation>自定义</translation>
     </message>
 </context>
 <context>
@@ -894,6 +853,17 @@ Please ensure that the program has sufficient permissions.</source>
 error message:%2</source>
         <translation>重命名失败，错误代码：%1
 %2</translation>
+    </message>
+</context>
+<context>
+    <name>ResultButton</name>
+    <message>
+        <source>Barcode, click to view result</source>
+        <translation>条码，点击查看结果</translation>
+    </message>
+    <message>
+        <source>OCR waitting</source>
+        <translation>等待文字识别</translation>
     </message>
 </context>
 <context>
@@ -1055,10 +1025,6 @@ Would you like to upgrade to the latest?</source>
         <translation>选择要导入的图片</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>图片 (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>There some ocr task is going now, can not do remove operation currently.</source>
         <translation>正在识别文字，暂时不能移除。</translation>
     </message>
@@ -1085,6 +1051,29 @@ Would you like to upgrade to the latest?</source>
     <message>
         <source>Vidorra System</source>
         <translation>Vidorra 文档拍摄系统</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>图片</translation>
+    </message>
+</context>
+<context>
+    <name>WayToCut</name>
+    <message>
+        <source>FullImage</source>
+        <translation>完整画面</translation>
+    </message>
+    <message>
+        <source>AutoCut</source>
+        <translation>自动裁切</translation>
+    </message>
+    <message>
+        <source>CustomCut</source>
+        <translation>自定义裁切</translation>
+    </message>
+    <message>
+        <source>BookFlatten</source>
+        <translation>书籍展平</translation>
     </message>
 </context>
 <context>
@@ -1188,18 +1177,6 @@ Would you like to upgrade to the latest?</source>
     <message>
         <source>File name prefix</source>
         <translation>文件名前缀</translation>
-    </message>
-    <message>
-        <source>creatingindex</source>
-        <translation>序号</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>时间</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>自定义</translation>
     </message>
     <message>
         <source>Choose File Namimg Rule</source>

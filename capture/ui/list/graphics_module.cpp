@@ -1,6 +1,7 @@
 #include "capture/ui/list/graphics_module.h"
 
 #include "capture/base/style.h"
+#include "capture/pipeline/file_formats.h"
 #include "capture/ui/list/large_picture.h"
 #include "capture/ui/list/list_colors.h"
 #include "capture/ui/list/picture_loader.h"
@@ -125,8 +126,9 @@ bool CGraphicsModule::SetImage(QString strPath)
         return SetImage(QPixmap());
     SetTitle(QFileInfo(strPath).fileName());
     m_bEmpty = false;
-    if (QFileInfo(strPath).suffix().compare("pdf", Qt::CaseInsensitive) == 0) {
-        const QPixmap symbol(SkinPicture("ocr_double_pdf"));
+    const FileFormat *format = FormatOfFile(strPath);
+    if (format && format->symbol) {
+        const QPixmap symbol(SkinPicture(format->symbol));
         ShowDisplay(symbol.isNull()
                         ? symbol
                         : symbol.scaled(size() / 2, Qt::KeepAspectRatio, Qt::SmoothTransformation));

@@ -1,6 +1,6 @@
 #include "capture/ui/list/page_number_dialog.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/style.h"
 
 #include <QComboBox>
@@ -37,7 +37,7 @@ void ZChangePageNumberDialog::SetupUI()
 void ZChangePageNumberDialog::SetCurrentPageNumber(int iPageNumber)
 {
     if (iPageNumber < 0)
-        v4Log(QString("Error page number : %1").arg(iPageNumber), "SetCurrentPageNumber", __LINE__);
+        LogError(QString("page number : %1").arg(iPageNumber));
     else
         m_pEditPageNumber->setText(QString::number(iPageNumber));
 }
@@ -63,5 +63,5 @@ void ZChangePageNumberDialog::accept()
     if (SaveData())
         ZBaseDialog::accept();
     else
-        v4Log("Error when change page number.", "onclick_ok", __LINE__);
+        LogError("the new page number makes no sense");
 }

@@ -1,6 +1,6 @@
 #include "capture/ui/list/result_buttons.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/rules/shared_settings.h"
 #include "capture/base/settings.h"
 #include "capture/base/skin.h"
@@ -21,12 +21,12 @@ constexpr int kWheelBars = 12;
 constexpr int kWheelStep = 40; // ms; one turn takes twelve
 constexpr int kMostButtons = 4;
 
-void OpenResult(const QString &path, const QString &function)
+void OpenResult(const QString &path)
 {
     if (QFileInfo::exists(path))
         OpenLocalFile(path);
     else
-        v4Log(QString("OCR Result file is not exists : %1").arg(path), function, __LINE__);
+        LogError(QString("OCR Result file is not exists : %1").arg(path));
 }
 
 } // namespace
@@ -50,10 +50,10 @@ void ZRectButton::SetData(const QJsonObject &jsData)
     m_jsData = jsData;
     m_icon = QPixmap(jsData["icon"].toString());
     if (m_icon.isNull())
-        v4Log("No icon image found.", "SetData", __LINE__);
+        LogWarning("No icon image found.");
     m_iconHover = QPixmap(jsData["iconHover"].toString());
     if (m_iconHover.isNull())
-        v4Log("No icon-hover image found.", "SetData", __LINE__);
+        LogWarning("No icon-hover image found.");
     setToolTip(jsData["tooltip"].toString());
     setFixedSize(jsData["width"].toInt(20), jsData["height"].toInt(20));
     m_bHovered = false;
@@ -87,7 +87,7 @@ void ZRectButton::ReadOCRTask(const QJsonObject &jsTask)
         m_iOCRStatus = OCR_SUCCEEDED;
         m_strResultFile = result["ResultFile"].toString();
         if (Section<OcrSettings>(jsTask).openResult)
-            OpenResult(m_strResultFile, "SetData");
+            OpenResult(m_strResultFile);
     }
 }
 
@@ -133,14 +133,14 @@ void ZRectButton::on_clicked()
     else if (type == TASK_OCR)
         ClickOcrIcon(task);
     else
-        v4Log(QString("Unknown Task Type : %1").arg(type), "on_clicked", __LINE__);
+        LogError(QString("Unknown Task Type : %1").arg(type));
 }
 
 void ZRectButton::ClickBarcodeIcon(const QJsonObject &jsTask)
 {
     const QString text = jsTask["BarcodeResult"].toString();
     if (text.isEmpty()) {
-        v4Log("No barcode result", "ClickBarcodeIcon", __LINE__);
+        LogNote("No barcode result");
         return;
     }
     if (!m_pBarcodeViewer) {
@@ -164,7 +164,7 @@ void ZRectButton::ClickOcrIcon(const QJsonObject &jsTask)
         QMessageBox::information(nullptr, tr("please wait"),
                                  tr("Current ocr task is wait for executing."));
     else if (result["success"].toBool())
-        OpenResult(result["ResultFile"].toString(), "ClickOcrIcon");
+        OpenResult(result["ResultFile"].toString());
     else
         QMessageBox::information(nullptr, tr("Error"), result["ErrorMsg"].toString());
 }

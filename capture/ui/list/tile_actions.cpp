@@ -1,7 +1,8 @@
 #include "capture/ui/list/graphics_module.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
+#include "capture/pipeline/file_formats.h"
 #include "capture/ui/file_name_dialog.h"
 #include "capture/ui/list/large_picture.h"
 #include "capture/ui/list/list_colors.h"
@@ -78,11 +79,10 @@ void CGraphicsModule::RefreshRBDMenu()
     m_pActionDeleteSelected->setVisible(m_bChecked && canDelete);
     m_pActionChangePage->setVisible(m_bChecked);
 
-    const QString suffix = QFileInfo(m_strFileName).suffix().toLower();
-    const bool isDocument = suffix == "docx" || suffix == "pdf";
-    const bool isForOCR = suffix == "jpg" || suffix == "png" || suffix == "bmp";
-    m_pActionPrint->setVisible(!isDocument);
-    m_pActionReplace->setVisible(!isDocument);
+    const bool isPicture = IsFileFor(FileFormat::IMPORTED, m_strFileName);
+    const bool isForOCR = IsFileFor(FileFormat::READ, m_strFileName);
+    m_pActionPrint->setVisible(isPicture);
+    m_pActionReplace->setVisible(isPicture);
     m_pActionDoOCR->setText(m_bChecked ? tr("Do OCR (This)") : tr("&Do OCR"));
     m_pActionDoOCR->setVisible(isForOCR);
     m_pActionDoOCRSelected->setVisible(isForOCR && m_bChecked);
@@ -146,7 +146,7 @@ bool CGraphicsModule::DeleteImageFile()
     if (m_pRectButtonList)
         for (const QString &file : m_pRectButtonList->GetResultFiles())
             if (!RemoveIfExists(file))
-                v4Log(QString("Can not delete file: %1").arg(file), "DeleteImageFile", __LINE__);
+                LogError(QString("Can not delete file: %1%2").arg(file, SystemReason()));
     return true;
 }
 
@@ -157,7 +157,7 @@ void CGraphicsModule::on_rename()
     if (!QFileInfo::exists(m_strFileName)) {
         const QString message = tr("Current file (%1) is not exist").arg(m_strFileName);
         QMessageBox::information(nullptr, tr("Error"), message);
-        v4Log(message, "on_rename", __LINE__);
+        LogError(message);
         return;
     }
     const QPointer<CGraphicsModule> self(this);
@@ -165,7 +165,7 @@ void CGraphicsModule::on_rename()
     if (path.isEmpty() || !self || Rename(path))
         return;
     const QString message = tr("Error: rename failed : %1").arg(path);
-    v4Log(message, "on_rename", __LINE__);
+    LogError(message);
     QMessageBox::information(nullptr, tr("Error"), message);
 }
 
@@ -212,7 +212,7 @@ void CGraphicsModule::on_replaceImage()
     FileNameDialog dialog(tr("Enter replace file name"), 150);
     dialog.AddBrowseButton([&dialog, folder = QFileInfo(m_strFileName).absolutePath()] {
         return QFileDialog::getOpenFileName(&dialog, tr("select image file"), folder,
-                                            tr("Images (*.jpg *.jpeg *.png *.bmp)"));
+                                            tr("Images") + " " + PatternsFor(FileFormat::IMPORTED));
     });
     const QString path = dialog.Ask(
         [](QString &file) { return QFileInfo(file).isFile() ? QString() : tr("No file exist."); });

@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/auto_capture_thread.h"
 
 #include "capture/imaging/detect_object.h"
+#include "capture/imaging/page_search.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/ui/preview/preview_frame.h"
 
@@ -16,7 +17,9 @@ constexpr double kInspectScale = 0.2;
 
 bool HasDocument(const cv::Mat &picture)
 {
-    return !picture.empty() && CDetectObject().IsObjectInImage(picture, 0.04, 8.0, 9, 3);
+    return !picture.empty() &&
+           CDetectObject().IsObjectInImage(picture, 0.04, PageSearch::kThresholdFactor,
+                                           PageSearch::kMedianSize, PageSearch::kKernelSize);
 }
 
 bool LooksLike(cv::Mat first, cv::Mat second)

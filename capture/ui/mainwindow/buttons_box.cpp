@@ -1,6 +1,6 @@
 #include "capture/ui/mainwindow/buttons_box.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/rules/capture_rule.h"
 #include "capture/base/style.h"
 
@@ -42,7 +42,7 @@ void CPushButtonEx::SetupUI()
 void CPushButtonEx::SetData(QJsonObject jsData)
 {
     if (jsData.isEmpty())
-        v4Log("An empty QJsonObject.", "SetData", __LINE__);
+        LogError("An empty QJsonObject.");
     m_jsData = jsData;
 }
 

@@ -1,6 +1,6 @@
 #include "capture/ui/mainwindow/captures.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/pipeline/capture_order.h"
@@ -112,7 +112,7 @@ void Captures::PickPictures(int id, bool bPages, int iTriesLeft)
             QTimer::singleShot(kPickPause, this, [=] { PickPictures(id, bPages, iTriesLeft - 1); });
             return;
         }
-        v4Log(QString("No pictures for group %1").arg(id), "PickPictures", __LINE__);
+        LogError(QString("No pictures for group %1").arg(id));
         pictures = {};
         pictures.iId = id; // the captures behind this one must not wait for ever
         pictures.bMultipage = bPages;

@@ -2,6 +2,7 @@
 
 #include "capture/base/settings.h"
 #include "capture/pipeline/capture_order.h"
+#include "capture/pipeline/ways_to_cut.h"
 #include "capture/ui/file_name_dialog.h"
 #include "capture/ui/mainwindow/buttons_box.h"
 #include "capture/ui/mainwindow/capture_run.h"
@@ -22,9 +23,10 @@ void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
 {
     CaptureOrder order(jsRule);
     int &cutType = order.rule.cutType;
-    if (cutType < CUT_NONE || cutType > CUT_BOOK)
+    const WayToCut *way = FindWayToCut(cutType);
+    if (!way)
         return;
-    if (g_bNoBookFlatten && cutType == CUT_BOOK)
+    if (way->isForBooks && g_bNoBookFlatten)
         cutType = CUT_NONE;
     EndCaptureRun();
 

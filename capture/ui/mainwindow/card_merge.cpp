@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/card_merge.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/pictures_folder.h"
 #include "capture/base/ztool.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/captures.h"
@@ -97,9 +98,8 @@ bool CardMerge::Queue(int iPair, const Pair &pair)
     for (const Side &side : pair.side) {
         order.sources.append(side.pModule ? side.pModule->GetFileName() : QString());
         if (!QFile::exists(order.sources.last())) {
-            v4Log(QString("File%1: %2 is not exist, card merge failed.")
-                      .arg(QString::number(order.sources.size()), order.sources.last()),
-                  "OnCardMergeMode", __LINE__);
+            LogError(QString("File%1: %2 is not exist, card merge failed.")
+                         .arg(QString::number(order.sources.size()), order.sources.last()));
             return false;
         }
     }
@@ -140,7 +140,7 @@ bool CardMerge::GoesToPages() const
     if (list == 0)
         return m_lists.ShowsPages();
     if (list != 1 && list != 2)
-        v4Log(QString("Error: Unknown output list : %1").arg(list), "OnCardMergeMode", __LINE__);
+        LogError(QString("Unknown output list : %1").arg(list));
     return list != 1;
 }
 

@@ -1,9 +1,11 @@
 #include "capture/ui/mainwindow/main_window.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/restart.h"
 #include "capture/base/rules/output_rule.h"
 #include "capture/base/settings.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
+#include "capture/pipeline/file_formats.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/list_panel.h"
 #include "capture/ui/mainwindow/shutter.h"
@@ -19,9 +21,9 @@
 void VidorraQTMainWindow::on_importImage()
 {
     CImageListWidget *pages = m_pLists->Pages();
-    QStringList files = QFileDialog::getOpenFileNames(this, tr("Select import image files"),
-                                                      FromJson<OutputRule>(m_jsCurrentRule).folder,
-                                                      tr("Images (*.jpg *.jpeg *.png *.bmp)"));
+    QStringList files = QFileDialog::getOpenFileNames(
+        this, tr("Select import image files"), FromJson<OutputRule>(m_jsCurrentRule).folder,
+        tr("Images") + " " + PatternsFor(FileFormat::IMPORTED));
     for (const QString &known : pages->GetAllFileName())
         files.removeAll(known);
     if (!files.isEmpty())

@@ -1,7 +1,8 @@
 #include "capture/ui/mainwindow/configuration.h"
 
-#include "capture/base/app_log.h"
 #include "capture/base/encoder.h"
+#include "capture/base/log.h"
+#include "capture/base/pictures_folder.h"
 #include "capture/base/rules/built_in_texts.h"
 #include "capture/base/rules/languages.h"
 #include "capture/base/rules/shared_settings.h"
@@ -75,7 +76,7 @@ bool Configuration::LoadStored(const QString &path)
     QJsonObject document;
     const int result = Read(path, document);
     if (result != 0 || document.isEmpty()) {
-        v4Log(QString("Load data failed:%1").arg(result), "LoadConfig", __LINE__);
+        LogNote(QString("Load data failed:%1, %2").arg(QString::number(result), path));
         if (QFileInfo::exists(path))
             SetDamagedAside(path);
         return false;
@@ -93,7 +94,7 @@ bool Configuration::LoadStored(const QString &path)
         if (CopyToFreeName(QFile::encodeName(path).toStdString(),
                            QFile::encodeName(backup).toStdString()))
             return false;
-        v4Log("Back up old configuration file failed.", "LoadConfig", __LINE__);
+        LogError("Back up old configuration file failed" + SystemReason());
     }
     m_stored = document;
     ApplyLoaded();
@@ -106,23 +107,23 @@ void Configuration::SetDamagedAside(const QString &path)
 {
     const QString backup = FreeBackupName(path, "damaged");
     m_keepStored = !QFile::rename(path, backup);
-    v4Log(m_keepStored ? QString("Back up damaged configuration file failed.")
-                       : QString("Damaged configuration file kept as %1").arg(backup),
-          "LoadConfig", __LINE__);
+    if (m_keepStored)
+        LogError("Back up damaged configuration file failed" + SystemReason());
+    else
+        LogWarning(QString("Damaged configuration file kept as %1").arg(backup));
 }
 
 bool Configuration::LoadDefaults()
 {
     QFile file(DefaultPath());
     if (!file.open(QIODevice::ReadOnly | QIODevice::Text)) {
-        v4Log("Can not open default config file.", "LoadConfig", __LINE__);
+        LogError("Can not open default config file.");
         return false;
     }
     QByteArray text = file.readAll();
 
     const QString pictures = GetImageRootDir();
     if (!ZTool::mkdir(pictures)) {
-        v4Log(QString("Error(1): can not mkdir: %1").arg(pictures), "LoadConfig", __LINE__);
         m_owner.complain(tr("Can not mkdir for saving image."));
     }
     if (text.contains(kPicturesFolderMark)) {
@@ -131,7 +132,7 @@ bool Configuration::LoadDefaults()
             QJsonDocument(QJsonArray{pictures}).toJson(QJsonDocument::Compact);
         text.replace(kPicturesFolderMark, quoted.mid(2, quoted.size() - 4));
     } else {
-        v4Log("*** Warning : no define image root path ***", "LoadConfig", __LINE__);
+        LogWarning("no define image root path");
     }
 
     const QJsonObject document = ParseDocument(text);
@@ -166,7 +167,7 @@ void Configuration::MergeExtra(const QString &path)
     const QJsonObject extra = VGTool::FileToJson(path);
     if (extra.isEmpty())
         return;
-    qDebug("Find .extra config file:%s", qUtf8Printable(path));
+    LogNote(QString("Find .extra config file:%1").arg(path));
     m_document = FromJson<ConfigDocument>(ZTool::MergeJsonObject(extra, Document()));
 }
 
@@ -182,8 +183,7 @@ bool Configuration::Save(const QString &path)
     if (IsEmpty())
         return false;
     if (m_keepStored) {
-        v4Log("The damaged configuration file has no backup and is left alone.", "SaveConfig",
-              __LINE__);
+        LogWarning("The damaged configuration file has no backup and is left alone.");
         return false;
     }
     if (!ZTool::mkdir(QFileInfo(path).absolutePath())) {
@@ -201,7 +201,7 @@ bool Configuration::Save(const QString &path)
         document = ZTool::WithJsonChanges(document, m_stored, current).toObject();
     const int result = Encoder().Encode(path, QJsonDocument(document).toJson());
     if (result != 0) {
-        v4Log(QString("Save config data failed:%1").arg(result), "SaveConfig", __LINE__);
+        LogError(QString("Save config data failed:%1").arg(result));
         return false;
     }
     m_stored = current;

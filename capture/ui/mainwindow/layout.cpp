@@ -1,6 +1,6 @@
 #include "capture/ui/mainwindow/main_window.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/base/skin.h"
@@ -44,7 +44,7 @@ QSpacerItem *Stretch(Qt::Orientation orientation)
 void VidorraQTMainWindow::SetupUI()
 {
     if (g_iUiLayout != 1 && g_iUiLayout != 2) {
-        v4Log(QString("Error ui_layout:%1").arg(g_iUiLayout), "SetupUI", __LINE__);
+        LogError(QString("there is no layout %1").arg(g_iUiLayout));
         exit(-1);
     }
     setObjectName("VidorraQTMainWindow");

@@ -1,7 +1,10 @@
 #include "capture/ui/mainwindow/merges.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/pictures_folder.h"
 #include "capture/base/ztool.h"
+#include "capture/pipeline/file_formats.h"
+#include "capture/pipeline/naming_rules.h"
 #include "capture/ui/file_name_dialog.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/captures.h"
@@ -10,36 +13,22 @@
 #include "capture/ui/mainwindow/shutter.h"
 #include "capture/ui/tell.h"
 
-#include <QDateTime>
 #include <QFileInfo>
-
-static constexpr int kLastNumber = 65534;
 
 QString Merges::NewName(const MergeSettings &settings, QWidget &window)
 {
     if (settings.nameRule == CUSTOM_NAME)
         return AskForFileName();
-    if (settings.nameRule != RUNNING_NUMBER && settings.nameRule != TIME_STAMP)
-        return QString();
 
     const QString &prefix = settings.namePrefix;
     if (!prefix.isEmpty() && !ZTool::IsLegalFileName(prefix, 260)) {
-        v4Log(tr("Error: Merged file name prefix (%1) contains illegal characters, please re-set "
-                 "it and try again.")
-                  .arg(prefix),
-              "GetMergedFileName", __LINE__);
+        LogError(QString("Merged file name prefix (%1) contains illegal characters").arg(prefix));
         Tell(&window, tr("Error"),
              tr("Error: Merged file name prefix contains illegal characters, please re-set it and "
                 "try again."));
         return QString();
     }
-    if (settings.nameRule == TIME_STAMP)
-        return prefix + QDateTime::currentDateTime().toString("yyyyMMddhhmmss");
-
-    static int number = 0; // shared by all merges since the program's start
-    const QString name = prefix + QString("%1").arg(number, 4, 10, QChar('0'));
-    number = number == kLastNumber ? 0 : number + 1;
-    return name;
+    return NextMergeName(settings.nameRule, prefix);
 }
 
 QStringList Merges::SelectedPictures(int iCount)
@@ -54,8 +43,9 @@ QStringList Merges::SelectedPictures(int iCount)
         return {};
     }
     for (const QString &file : files) {
-        if (QFileInfo(file).suffix().compare("pdf", Qt::CaseInsensitive) == 0) {
-            Tell(&m_window, tr("error"), tr("Can not merge image with %1 file.").arg("pdf"));
+        if (!IsFileFor(FileFormat::MERGED, file)) {
+            Tell(&m_window, tr("error"),
+                 tr("Can not merge image with %1 file.").arg(QFileInfo(file).suffix()));
             return {};
         }
     }

@@ -1,6 +1,6 @@
 #include "capture/ui/mainwindow/ocr_merge.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/base/ztool.h"
@@ -92,7 +92,7 @@ void OcrMerge::Recognize(CGraphicsModule *pModule, const QJsonObject &setting)
     }
     QJsonObject button = OCRButton();
     if (button.isEmpty()) {
-        v4Log("Get OCR template data failed.", "on_doOCR", __LINE__);
+        LogError("Get OCR template data failed.");
         return;
     }
 
@@ -119,7 +119,7 @@ void OcrMerge::RecognizeSelected()
 {
     const QList<CGraphicsModule *> modules = m_lists.Pages()->GetAllSelectedModule();
     if (modules.isEmpty())
-        v4Log("no file selected, cancel ocr operation.", "on_doOCRSelected", __LINE__);
+        LogWarning("no file selected, cancel ocr operation.");
     else
         Recognize(0, modules);
 }
@@ -133,12 +133,11 @@ bool OcrMerge::Recognize(int iType, const QList<CGraphicsModule *> &modules,
                          const QJsonObject &setting)
 {
     if (iType < 0 || iType > 3) {
-        v4Log(QString("Error: unknown ocr file type here : %1.").arg(iType), "DoMultiOCR",
-              __LINE__);
+        LogError(QString("unknown ocr file type here : %1.").arg(iType));
         return false;
     }
     if (modules.isEmpty()) {
-        v4Log("There is no image ocr document to merge", "DoMultiOCR", __LINE__);
+        LogWarning("There is no image ocr document to merge");
         return false;
     }
     for (CGraphicsModule *module : modules) {
@@ -182,7 +181,7 @@ void OcrMerge::Merge(int iType)
 void OcrMerge::CheckPages()
 {
     if (m_pages.isEmpty()) {
-        v4Log("Error: no ocr to merge.", "on_timeoutCheckOCRMerge", __LINE__);
+        LogError("no ocr to merge.");
         m_timer.stop();
         return;
     }
@@ -191,8 +190,7 @@ void OcrMerge::CheckPages()
         CGraphicsModule *module = m_pages[i];
         const int status = module ? module->GetOCRStatus() : int(OCR_FAILED);
         if (status == OCR_FAILED) {
-            v4Log("Error: there is one image ocr failed when to merge.", "on_timeoutCheckOCRMerge",
-                  __LINE__);
+            LogError("there is one image ocr failed when to merge.");
             if (module)
                 module->setEnabled(true);
             m_pages.removeAt(i);
@@ -214,29 +212,29 @@ void OcrMerge::CheckPages()
 
 bool OcrMerge::AddMergeTask(int iType)
 {
-    const auto fail = [](const QString &why) {
-        v4Log(why, "AddOCRMergeTask", __LINE__);
+    const auto fail = [](const QString &why, int line = __builtin_LINE()) {
+        LogError(why, "AddMergeTask", line);
         return false;
     };
     if (m_pages.isEmpty())
         return fail("Image list is empty");
     if (iType < 0 || iType > 3)
-        return fail(QString("Error: unknown merge file type : %1, merge failed.").arg(iType));
+        return fail(QString("unknown merge file type : %1, merge failed.").arg(iType));
     auto setting = Section<OcrSettings>(m_config.Settings());
     if (setting.unknown.isEmpty())
-        return fail("Error: Can not get ocr setting when merge ocr result.");
+        return fail("Can not get ocr setting when merge ocr result.");
     setting.resultType = iType;
     const auto mergeSettings = Section<MergeSettings>(m_config.Settings());
     const QString name = Merges::NewName(mergeSettings, m_window);
     if (name.isEmpty())
-        return fail("Error: Can not get custom file name when merge ocr result.");
+        return fail("Can not get custom file name when merge ocr result.");
     const QString folder = iType == 0   ? mergeSettings.wordFolder.value_or(QString())
                            : iType == 1 ? mergeSettings.textPdfFolder.value_or(QString())
                                         : QString();
     if (folder.isEmpty())
-        return fail("Error: Can not get save path when merge ocr result.");
+        return fail("Can not get save path when merge ocr result.");
     if (!ZTool::mkdir(folder))
-        return fail(QString("Error: Can not mkdir when merge ocr result : %1").arg(folder));
+        return fail(QString("Can not mkdir when merge ocr result : %1").arg(folder));
     QJsonObject button = OCRButton();
     if (button.isEmpty())
         return fail("Get OCR json template failed.");
@@ -269,7 +267,7 @@ void OcrMerge::Finish(QJsonObject jsTask)
     if (!module)
         module = m_lists.Singles()->GetModuleByTileId(tileId);
     if (!module) {
-        v4Log("Error: no graphics-module.", "on_ocrTaskFinished", __LINE__);
+        LogError("no graphics-module.");
         return;
     }
     module->SetOCRResult(jsTask);
@@ -289,18 +287,17 @@ QString OcrMerge::FinishMerge(const QJsonObject &jsTask)
     m_pResult.clear();
 
     const QString failure = tr("OCR merge finished, error code:");
-    const auto fail = [&failure](const QString &why, int code) {
-        v4Log(why, "on_ocrTaskFinished", __LINE__);
+    const auto fail = [&failure](const QString &why, int code, int line = __builtin_LINE()) {
+        LogError(why, "FinishMerge", line);
         return failure + QString::number(code);
     };
     const int type = jsTask["type"].toInt(-1);
     const QJsonObject result = jsTask["result"].toObject();
     const QFileInfo file(result["ResultFile"].toString());
     if (type != TASK_OCR)
-        return fail(QString("Error: unkonwn task type when set merged-ocr result : %1.").arg(type),
-                    1);
+        return fail(QString("unkonwn task type when set merged-ocr result : %1.").arg(type), 1);
     if (result.isEmpty())
-        return fail("Error: the result json content of merged-ocr is empty.", 2);
+        return fail("the result json content of merged-ocr is empty.", 2);
     if (!result["success"].toBool())
         return fail("OCR merged failed.", 4);
     if (!file.exists())

@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/main_window.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/restart.h"
 #include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
@@ -30,8 +31,8 @@ bool VidorraQTMainWindow::WantsUpgrade(const QString &strStored, const QString &
     // The question is asked in the user's language.
     if (m_config.HasLanguage())
         UpdateLanguageState();
-    v4Log(tr("old version is '%1', current application version is '%2'").arg(strStored, strVersion),
-          "LoadConfig", __LINE__);
+    LogNote(
+        tr("old version is '%1', current application version is '%2'").arg(strStored, strVersion));
     return QMessageBox::information(
                this, "",
                tr("Current configuration information is old and may not be compatible with current "
@@ -69,7 +70,7 @@ void VidorraQTMainWindow::on_settingDialog()
             dialog.GetRules(config);
             UpdateConfig(config);
             if (!SaveConfig(m_strConfigPath))
-                v4Log("Error while save configuration.", "on_settingDialog", __LINE__);
+                LogError("Error while save configuration.");
         } else if (!m_config.LoadDefaults()) {
             Tell(this, "", tr("Error(%1): Restore default settings failed.").arg(1));
             restoreDefaults = false;
@@ -116,7 +117,7 @@ void VidorraQTMainWindow::UpdateLanguageState()
 bool VidorraQTMainWindow::SetLanguage(int iLanguage)
 {
     if (m_config.IsEmpty()) {
-        v4Log("Error: on language changed: there is no configuration.", "SetLanguage", __LINE__);
+        LogError("on language changed: there is no configuration.");
         return false;
     }
     if (iLanguage == g_iLanguage)

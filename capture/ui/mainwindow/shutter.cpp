@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/shutter.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/pictures_folder.h"
 #include "capture/base/ztool.h"
 #include "capture/pipeline/capture_order.h"
 #include "capture/ui/file_name_dialog.h"
@@ -33,7 +34,7 @@ bool Shutter::DescribePreview(int iDevice, CaptureOrder &order)
     order.press.size = {iDevice, width, height};
     if (width > 0 && height > 0)
         return true;
-    v4Log(QString("Error resolution (%1,%2)").arg(width).arg(height), "CaptureImage", __LINE__);
+    LogError(QString("the preview has no size (%1,%2)").arg(width).arg(height));
     return false;
 }
 
@@ -44,9 +45,9 @@ bool Shutter::TakeFrame(int iDevice, CaptureOrder &order, cv::Mat &frame)
     if (m_preview.HasStalled())
         Tell(&m_window, tr("error"), tr("The camera sends no new pictures. Nothing was captured."));
     else if (!m_preview.CaptureImage(frame))
-        v4Log("capture image failed.", "CaptureImage", __LINE__);
+        LogError("capture image failed.");
     else if (frame.empty())
-        v4Log("capture an empty image", "CaptureImage", __LINE__);
+        LogError("capture an empty image");
     return !frame.empty();
 }
 

@@ -1,6 +1,6 @@
 #include "capture/ui/mainwindow/translators.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 
@@ -11,7 +11,7 @@ static QTranslator *InstallOne(const QString &catalogue)
 {
     auto *translator = new QTranslator(qApp);
     if (!translator->load(catalogue))
-        v4Log(QString("Can not load translation: %1").arg(catalogue), "Install", __LINE__);
+        LogError(QString("Can not load translation: %1").arg(catalogue));
     QCoreApplication::installTranslator(translator);
     return translator;
 }

@@ -1,6 +1,6 @@
 #include "capture/ui/preview/auto_cut_thread.h"
 
-#include "capture/imaging/cut_page.h"
+#include "capture/imaging/page_search.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/ui/preview/newest_signal.h"
 #include "capture/ui/preview/video_thread.h"
@@ -39,8 +39,7 @@ void CCaltAutoCutRectThread::detectCutRect()
     if (frame.empty())
         return;
     cv::RotatedRect rect;
-    const bool found = Guarded(
-        "GetCutRect", [&] { return CCutPage().GetCutRect(frame, rect, 8.0, 9, 3, 0.2f, 0.005f); });
+    const bool found = Guarded("GetCutRect", [&] { return PageSearch::Find(frame, rect); });
     m_lock.lock();
     m_rects.clear();
     if (found)

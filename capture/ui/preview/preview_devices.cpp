@@ -1,7 +1,7 @@
 #include "capture/ui/preview/preview_frame.h"
 
-#include "capture/base/app_log.h"
 #include "capture/base/gui_tool.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/camera/manager/video_manager_base.h"
 #include "capture/ui/preview/video_scene.h"
@@ -10,7 +10,6 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDebug>
 #include <QSignalBlocker>
 #include <QThread>
 #include <QToolButton>
@@ -50,8 +49,6 @@ void CVideoFrame::RefreshDeviceList(int *pStatuses)
 {
     const QString names[SLOT_COUNT] = {tr("DOC device"), tr("POR device"), tr("ADV device"),
                                        tr("POR-IR device"), tr("ADV-IR device")};
-    qDebug("[%d,%d,%d,%d,%d]", pStatuses[0], pStatuses[1], pStatuses[2], pStatuses[3],
-           pStatuses[4]);
     const QSignalBlocker blocker(m_pComboBoxDevice); // nothing starts here
     m_pComboBoxDevice->clear();
     for (int slot = 0; slot < SLOT_COUNT; ++slot)
@@ -79,7 +76,7 @@ void CVideoFrame::StartDevice(int iDeviceIdx)
     if (!ZQTGuiTool::GetComboBoxItemData(m_pComboBoxDevice, iDeviceIdx, slot) || slot < 0)
         slot = SLOT_DOC;
     if (!IsSlot(slot)) {
-        v4Log(QString("Error: unknown device index:%1").arg(slot), "StartDevice", __LINE__);
+        LogError(QString("unknown device index:%1").arg(slot));
         return;
     }
     if (slot == m_iCurrentDevice && m_pVideoThread->isRunning())
@@ -140,7 +137,7 @@ void CVideoFrame::on_deviceOpened(int iDeviceIdx, int iDeviceType)
             m_pCheckBoxAutoFocus->click();
     }
     LayoutToolBar();
-    qDebug("device opened, index:%d, device type:%d", iDeviceIdx, iDeviceType);
+    LogNote(QString("device opened, index:%1, device type:%2").arg(iDeviceIdx).arg(iDeviceType));
     emit sg_deviceOpened(iDeviceIdx, iDeviceType);
 }
 
@@ -187,7 +184,7 @@ void CVideoFrame::RefreshResolutionList(int iDeviceIdx)
         for (int i = 0; GetDeviceResolutions(slot, i, width, height); ++i)
             m_pComboBoxResolution->addItem(SizeText(width, height));
         if (m_pComboBoxResolution->count() == 0) {
-            v4Log("Warning: can not find available resolution", "RefreshResolutionList", __LINE__);
+            LogWarning("can not find available resolution");
             m_pComboBoxResolution->addItem(m_pComboBoxResolution->toolTip());
         } else if (slot != SLOT_DOC) {
             row = std::max(m_pComboBoxResolution->findText(SizeText(640, 480)), 0);
@@ -261,7 +258,7 @@ void CVideoFrame::ShowHighSpeedMode(int iDeviceIdx)
     int type = VIDEO_TYPE_MJPG;
     manager->GetVideoType(iDeviceIdx, type);
     if (type != VIDEO_TYPE_MJPG && type != VIDEO_TYPE_YUYV) {
-        v4Log(QString("unknown video type:%1").arg(type), "on_deviceOpened", __LINE__);
+        LogError(QString("unknown video type:%1").arg(type));
         return;
     }
     m_pCheckBoxHighSpeed->setChecked(type == VIDEO_TYPE_MJPG);
@@ -308,7 +305,7 @@ void CVideoFrame::onclick_autoFocus()
                 .arg(QString::number(slot), QString::number(value), QString::number(automatic));
     if (failure.isEmpty())
         return;
-    v4Log(failure, "onclick_autoFocus", __LINE__);
+    LogError(failure);
     m_pCheckBoxAutoFocus->setChecked(!automatic);
 }
 

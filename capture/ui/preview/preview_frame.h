@@ -1,5 +1,6 @@
 #pragma once
 
+#include "capture/base/rules/capture_rule.h"
 #include "capture/base/rules/cut_page_rect.h"
 
 #include <QColor>
@@ -30,10 +31,10 @@ class CVideoFrame : public QFrame
 public:
     enum CutType
     {
-        CUT_FULL_IMAGE = 0,
-        CUT_AUTO = 1,
-        CUT_CUSTOM = 2,
-        CUT_BOOK = 3
+        CUT_FULL_IMAGE = ::CUT_NONE,
+        CUT_AUTO = ::CUT_AUTOMATIC,
+        CUT_CUSTOM = ::CUT_FIXED,
+        CUT_BOOK = ::CUT_BOOK
     };
 
     explicit CVideoFrame(QWidget *parent = nullptr);

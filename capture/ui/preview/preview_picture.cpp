@@ -1,8 +1,8 @@
 #include "capture/ui/preview/preview_frame.h"
 
 #include "capture/base/gui_tool.h"
-#include "capture/base/settings.h"
 #include "capture/camera/manager/video_manager_base.h"
+#include "capture/pipeline/ways_to_cut.h"
 #include "capture/ui/preview/auto_cut_thread.h"
 #include "capture/ui/preview/video_scene.h"
 #include "capture/ui/preview/video_thread.h"
@@ -121,12 +121,8 @@ void CVideoFrame::RefreshCutType(int iDeviceIdx)
     {
         const QSignalBlocker blocker(m_pComboBoxCutType);
         m_pComboBoxCutType->clear();
-        m_pComboBoxCutType->addItem(tr("FullImage"), CUT_FULL_IMAGE);
-        if (isDocumentCamera)
-            m_pComboBoxCutType->addItem(tr("AutoCut"), CUT_AUTO);
-        m_pComboBoxCutType->addItem(tr("CustomCut"), CUT_CUSTOM);
-        if (isDocumentCamera && !g_bNoBookFlatten)
-            m_pComboBoxCutType->addItem(tr("BookFlatten"), CUT_BOOK);
+        for (const WayToCut &way : WaysToCut(isDocumentCamera))
+            m_pComboBoxCutType->addItem(way.Name(), way.cutType);
     }
     FitSelector(m_pComboBoxCutType);
     SetCutPageTypeAndUI(isDocumentCamera ? CUT_AUTO : CUT_FULL_IMAGE);

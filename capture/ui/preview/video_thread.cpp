@@ -1,6 +1,6 @@
 #include "capture/ui/preview/video_thread.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
@@ -54,7 +54,7 @@ CVideoThread::CVideoThread(int iDeviceIdx)
     : m_pVideoManager(CVideoManagerBase::GetInstance()), m_iDeviceIdx(iDeviceIdx)
 {
     if (!m_pVideoManager)
-        v4Log("No Video Instance, Exit", "CVideoThread", __LINE__);
+        LogError("No Video Instance, Exit");
     else
         CheckDevice();
 }
@@ -272,7 +272,7 @@ int CVideoThread::ShowFrames(int slot)
         m_pVideoManager->WaitForFrame(slot, last, kWaitForFrame);
         timeval taken = {0, 0};
         if (!m_pVideoManager->GetFrameTime(slot, taken)) {
-            v4Log("DEVICE_OPEN_ERROR 1", "run", __LINE__);
+            LogError("the camera has stopped");
             return PREVIEW_OPEN_ERROR;
         }
         const bool isStarting = IsSame(taken, timeval{0, 0});

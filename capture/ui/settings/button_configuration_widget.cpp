@@ -1,10 +1,13 @@
 #include "capture/ui/settings/button_configuration_widget.h"
 
-#include "capture/base/app_log.h"
 #include "capture/base/gui_tool.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/base/widgets/file_path_selector.h"
 #include "capture/base/ztool.h"
+#include "capture/pipeline/file_formats.h"
+#include "capture/pipeline/naming_rules.h"
+#include "capture/pipeline/ways_to_cut.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -97,10 +100,12 @@ void CButtonConfigurationWidget::SetupNaming(QGridLayout *layout, int row)
     m_pPrefix->setMaximumWidth(128);
     m_pPrefix->setToolTip(tr("File name prefix"));
     m_pFileNameRule = new QComboBox(this);
-    m_pFileNameRule->addItems({tr("creatingindex"), tr("timestamp"), tr("custom")});
+    m_pFileNameRule->addItems(NamesOfNamingRules());
     m_pFileNameRule->setToolTip(tr("Choose File Namimg Rule"));
     m_pFileType = new QComboBox(this);
-    m_pFileType->addItems({".jpg", ".bmp", ".tif", ".pdf", ".png"});
+    for (const FileFormat &format : FileFormats())
+        if (format.Is(FileFormat::OFFERED))
+            m_pFileType->addItem(QString(".") + format.suffix, format.number);
     m_pFileType->setToolTip(tr("Choose File Type"));
     m_pJpgQuality = new QSlider(Qt::Horizontal, this);
     m_pJpgQuality->setRange(OutputRule::kJpegQuality.lowest, CaptureRule::kJpegQuality.highest);
@@ -189,7 +194,7 @@ void CButtonConfigurationWidget::SetRules(QJsonObject rules)
     m_pUseWaterMark->setChecked(m_rule.useWatermark);
     m_pSavePath->setText(m_rule.folder);
     m_pSavePath->setToolTip(m_pSavePath->text());
-    m_pFileType->setCurrentIndex(m_rule.fileType);
+    m_pFileType->setCurrentIndex(m_pFileType->findData(m_rule.fileType));
     m_pJpgQuality->setValue(m_rule.jpegQuality);
     m_pFileNameRule->setCurrentIndex(m_rule.nameRule);
     m_pPrefix->setText(m_rule.namePrefix);
@@ -210,14 +215,10 @@ void CButtonConfigurationWidget::FillCutTypes(int cutType)
 {
     m_pCutType->clear();
     if (m_rule.device == Document || m_rule.device == Portrait) {
-        m_pCutType->addItem(tr("FullImage"), CUT_NONE);
-        if (m_rule.device == Document)
-            m_pCutType->addItem(tr("AutoCut"), CUT_AUTOMATIC);
-        m_pCutType->addItem(tr("CustomCut"), CUT_FIXED);
-        if (m_rule.device == Document && !g_bNoBookFlatten)
-            m_pCutType->addItem(tr("BookFlatten"), CUT_BOOK);
+        for (const WayToCut &way : WaysToCut(m_rule.device == Document))
+            m_pCutType->addItem(way.Name(), way.cutType);
     } else {
-        v4Log("error: an unknow device index.", "SetRules", __LINE__);
+        LogError("an unknow device index.");
     }
     int index = 0;
     ZQTGuiTool::SetComboBoxIndexByData(m_pCutType, cutType, index);
@@ -231,7 +232,8 @@ bool CButtonConfigurationWidget::GetRules(QJsonObject &rules)
     m_rule.cutType = m_pCutType->currentData().toInt();
     TakeIndex(m_rule.colorMode, m_pColorMode);
     TakeIndex(m_rule.documentType, m_pDocumentType);
-    TakeIndex(m_rule.fileType, m_pFileType);
+    if (m_pFileType->currentIndex() >= 0) // else the list doesn't offer what is stored
+        m_rule.fileType = m_pFileType->currentData().toInt();
     TakeIndex(m_rule.nameRule, m_pFileNameRule);
     m_rule.readBarcodes = m_pRecognizeBarcode->isChecked();
     m_rule.reduceShadow = m_pReduceShadow->isChecked();
@@ -283,18 +285,20 @@ void CButtonConfigurationWidget::on_fileNameTypeChanged(int idx)
 
 void CButtonConfigurationWidget::on_fileTypeChanged(int idx)
 {
-    if (g_iOcrEngine == 1 && idx > FORMAT_BMP)
-        m_pUseOcr->setChecked(false);
     EnableForFileType(idx);
+    if (!m_pUseOcr->isEnabled())
+        m_pUseOcr->setChecked(false);
 }
 
 void CButtonConfigurationWidget::EnableForFileType(int idx)
 {
-    m_pJpgQuality->setEnabled(idx == FORMAT_JPG);
-    m_pJpgQualityValue->setEnabled(idx == FORMAT_JPG);
-    m_pCardMerge->setEnabled(idx != FORMAT_TIF && idx != FORMAT_PDF);
+    const FileFormat *format = FormatOfNumber(m_pFileType->itemData(idx).toInt());
+    const auto is = [format](FileFormat::Use use) { return format && format->Is(use); };
+    m_pJpgQuality->setEnabled(is(FileFormat::HAS_QUALITY));
+    m_pJpgQualityValue->setEnabled(is(FileFormat::HAS_QUALITY));
+    m_pCardMerge->setEnabled(is(FileFormat::CARD_SIDE));
     if (g_iOcrEngine == 1)
-        m_pUseOcr->setEnabled(idx == FORMAT_JPG || idx == FORMAT_BMP);
+        m_pUseOcr->setEnabled(is(FileFormat::READ_AT_ONCE));
 }
 
 void CButtonConfigurationWidget::on_colorModeChanged(int) {}

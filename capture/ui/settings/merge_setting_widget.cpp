@@ -1,8 +1,9 @@
 #include "capture/ui/settings/merge_setting_widget.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/pictures_folder.h"
 #include "capture/base/settings.h"
 #include "capture/base/widgets/file_path_selector.h"
+#include "capture/pipeline/naming_rules.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -102,7 +103,7 @@ void ZMergeSettingWidget::SetupNaming(QBoxLayout *layout)
     m_pPrefix->setFixedWidth(120);
     m_pPrefix->setToolTip(tr("File name prefix"));
     m_pFileNameRule = new QComboBox(this);
-    m_pFileNameRule->addItems({tr("creatingindex"), tr("timestamp"), tr("custom")});
+    m_pFileNameRule->addItems(NamesOfNamingRules());
     m_pFileNameRule->setMinimumWidth(120);
     m_pFileNameRule->setToolTip(tr("Choose File Namimg Rule"));
     QHBoxLayout *row = AddRow(layout);

@@ -1,4 +1,4 @@
-#include "capture/base/app_log.h"
+#include "capture/base/pictures_folder.h"
 
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
