@@ -50,8 +50,9 @@ if(VIDORRA_DIDU)
     if(NOT set STREQUAL aarch64)
         set(set x86_64)
     endif()
-    install(TARGETS KeyLink TokenCrypt VaultFs TokenBridge VaultBridge StashFs ZNSKFInterface_${set}
-        DESTINATION ${CMAKE_INSTALL_LIBDIR})
+    set(kit KeyLink TokenCrypt VaultFs TokenBridge VaultBridge StashFs ZNSKFInterface_${set})
+    set_target_properties(${kit} PROPERTIES INSTALL_RPATH "$ORIGIN") # wherever people put them
+    install(TARGETS ${kit} DESTINATION ${CMAKE_INSTALL_LIBDIR})
     install(FILES $<TARGET_PROPERTY:didu_jar,JAR_FILE> $<TARGET_PROPERTY:stashfs_jar,JAR_FILE>
         $<TARGET_PROPERTY:legacykey_jar,JAR_FILE> DESTINATION ${CMAKE_INSTALL_DATADIR}/java)
     install(FILES didu/legacy/legacykey.example.ini DESTINATION ${CMAKE_INSTALL_DOCDIR})
