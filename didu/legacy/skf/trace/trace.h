@@ -20,8 +20,8 @@ void SKF_Log_Hex_Detail(const char *label, const ByteView &data);
 void TraceExchange(const ByteView &command, unsigned long result, unsigned long status,
                    const ByteView &answer);
 
-// What this thread traces while it lives is written at once: opening the file takes longer than most
-// else.
+// What this thread traces while it lives is written at once: opening the file takes longer than
+// most else.
 class TraceTogether
 {
 public:
