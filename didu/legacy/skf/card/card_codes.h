@@ -19,6 +19,7 @@ enum CardCode : uint32_t
     kCardNotLoggedIn = 0x0F000025,
     kCardShortCertificate = 0x0F000027,
     kCardMissingSecret = 0x0F000028, // none in the settings
+    kCardFormattedBefore = 0x0F000029,
     kCardNoRoom = 0x0F00002A,
     kCardFileExists = 0x0F00002B,
     kCardNoFile = 0x0F00002C,

@@ -9,6 +9,14 @@
 
 // The names of the keys that answer as ours.
 std::vector<std::string> ZNCryptListDevs();
+std::vector<std::string> ListDevs_Linux(); // and those of others
+
+// Those of the last list, with the serial numbers that their vendor gave them; empty without one.
+struct DEV_NAME_AND_SN
+{
+    std::string szDevName, szCustomSN;
+};
+std::vector<DEV_NAME_AND_SN> ZNCryptGetCustomSN();
 
 // What a chip can take, and how it wants its ciphers.
 struct ChipLimits
@@ -41,6 +49,9 @@ public:
     };
     // ZNCryptTransmit: any status word is a success.
     Answer Transmit(const SecretBytes &command, ScTimeOutMode timeOut = kScNormal) const;
+
+    // ZNCryptTransmitEx: the status word is at the end.
+    SecretBytes TransmitEx(const SecretBytes &command, ScTimeOutMode timeOut = kScNormal) const;
 
     // Status words that have codes of their own; all others are told as they are.
     enum Status : unsigned
