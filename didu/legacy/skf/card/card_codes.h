@@ -33,6 +33,13 @@ struct CardError
     uint32_t code;
 };
 
+// The card answered, and did nothing.
+inline bool IsRefusal(uint32_t code)
+{
+    return (code & kCardOtherStatus) == kCardOtherStatus || code == kCardWrongData ||
+           (code >= kCardNotLoggedIn && code <= kCardNoFile);
+}
+
 // For failures that the caller expects, or can do nothing about.
 template <typename Work>
 uint32_t CardResultOf(Work work)

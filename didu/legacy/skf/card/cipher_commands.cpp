@@ -120,7 +120,9 @@ SecretBytes ZNCryptSymCryptFinal(const Token &token, const CardCipher &cipher, S
 SecretBytes ZNCryptSymCrypt(const Token &token, const CardCipher &cipher, SecretBytes &vector,
                             const ByteView &data)
 {
-    return Crypt(token, cipher, vector, data, kLast | kCloses);
+    SecretBytes output = Crypt(token, cipher, vector, data, kLast | kCloses);
+    token.Sessions().Remove(CardSession::Key, cipher.session);
+    return output;
 }
 
 SecretBytes ZNCryptSymCryptEx(const Token &token, const CardCipher &cipher, const ByteView &vector,

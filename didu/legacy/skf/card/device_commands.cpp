@@ -136,9 +136,5 @@ uint8_t ZNCryptGetCurRight(const Token &token)
 
 void ZNCryptCloseSession(const Token &token, CardSession kind, uint8_t session)
 {
-    const SecretBytes command =
-        Apdu(0x80640000 | static_cast<uint32_t>(kind) << 8 | session).Wanting(0);
-    // The card has few places: one that stays taken is worth another try.
-    if (CardResultOf([&] { token.Ask(command, 0); }) != kCardDone)
-        CardResultOf([&] { token.Ask(command, 0); });
+    token.CloseSession(kind, session);
 }

@@ -31,11 +31,4 @@ void ZNCryptWriteDefExternKey(const Token &token, const ByteView &key); // 16 by
 uint8_t ZNCryptGetCurRight(const Token &token);
 
 // Ends a session on the card, whether it is still there or not.
-enum class CardSession : uint8_t
-{
-    Key = 0x01,
-    Digest = 0x02,
-    Agreement = 0x04,
-    Sm9Agreement = 0x10
-};
 void ZNCryptCloseSession(const Token &token, CardSession kind, uint8_t session);

@@ -26,9 +26,14 @@ uint32_t CodeOf(TokenDigest algorithm)
     throw CardError{kCardInvalidArgument};
 }
 
+SecretBytes Command(uint32_t step, const ByteView &data)
+{
+    return Apdu(0x80610000 | step).Bytes(data).WithLongLength();
+}
+
 SecretBytes Ask(const Token &token, uint32_t step, const ByteView &data)
 {
-    return token.Ask(Apdu(0x80610000 | step).Bytes(data).WithLongLength(), Token::NoRoom);
+    return token.Ask(Command(step, data), 0);
 }
 
 // A session that isn't finished takes one of few places.
@@ -58,10 +63,8 @@ SecretBytes ZNCryptDigest(const Token &token, TokenDigest algorithm, const ByteV
 uint8_t ZNCryptDigestInit(const Token &token, TokenDigest algorithm, const ByteView &data)
 {
     const ByteView first = data.First(std::min(data.size, token.Limits().data));
-    const SecretBytes answer = Ask(token, kBegin | CodeOf(algorithm), first);
-    if (answer.empty())
-        throw CardError{kCardWrongAnswer};
-    const uint8_t session = answer[0];
+    const uint8_t session = token.AskForSession(
+        CardSession::Digest, Command(kBegin | CodeOf(algorithm), first), Token::NoRoom)[0];
     OrClose(token, session, [&] { ZNCryptDigestUpdate(token, session, data.From(first.size)); });
     return session;
 }
@@ -80,7 +83,9 @@ SecretBytes ZNCryptDigestFinal(const Token &token, uint8_t session, const ByteVi
     const size_t longest = token.Limits().data;
     const size_t before = data.size > 0 ? (data.size - 1) / longest * longest : 0;
     ZNCryptDigestUpdate(token, session, data.First(before));
-    return Ask(token, kEndAndClose | session, data.From(before));
+    SecretBytes digest = Ask(token, kEndAndClose | session, data.From(before));
+    token.Sessions().Remove(CardSession::Digest, session);
+    return digest;
 }
 
 SecretBytes HWDigestGetValue(const Token &token, uint8_t session)

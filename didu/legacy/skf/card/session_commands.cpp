@@ -34,11 +34,9 @@ CardAlgorithm On(const Token &token, TokenAlgorithm name)
     return Find(name);
 }
 
-uint8_t SessionIn(const SecretBytes &answer)
+uint8_t OpenKey(const Token &token, const SecretBytes &command, unsigned known = kKnown)
 {
-    if (answer.empty())
-        throw CardError{kCardWrongAnswer};
-    return answer[0];
+    return token.AskForSession(CardSession::Key, command, known)[0];
 }
 
 Apdu &AppendFile(Apdu &to, const Token &token, KeyFileNumber file)
@@ -76,13 +74,12 @@ uint8_t ZNCryptGenSymKey(const Token &token, TokenAlgorithm algorithm, KeyFileNu
     Apdu command(0x80520000);
     command.Byte(0x01).Byte(On(token, algorithm).code);
     AppendFile(AppendUse(command), token, file);
-    return SessionIn(token.Ask(command.WithShortLength(), Token::NoRoom));
+    return OpenKey(token, command.WithShortLength(), Token::NoRoom);
 }
 
 uint8_t ZNCryptLoadSymKey(const Token &token, uint16_t file)
 {
-    return SessionIn(
-        token.Ask(Apdu(0x80530000 | file).Short(token.Application()).WithShortLength(), kKnown));
+    return OpenKey(token, Apdu(0x80530000 | file).Short(token.Application()).WithShortLength());
 }
 
 uint8_t ZNCryptImportPlainSymKey(const Token &token, TokenAlgorithm algorithm, const ByteView &key,
@@ -94,7 +91,7 @@ uint8_t ZNCryptImportPlainSymKey(const Token &token, TokenAlgorithm algorithm, c
     Apdu command(0x80550000);
     command.Byte(0x02).Byte(card.code).Bytes(key);
     AppendFile(AppendUse(command), token, file);
-    return SessionIn(token.Ask(command.WithLongLength(), kKnown));
+    return OpenKey(token, command.WithLongLength());
 }
 
 uint8_t ZNCryptRSAImportSymKey(const Token &token, TokenAlgorithm algorithm, uint16_t wrappingFile,
@@ -108,7 +105,7 @@ uint8_t ZNCryptRSAImportSymKey(const Token &token, TokenAlgorithm algorithm, uin
     AppendDigest(command, FormOfWrapping(padding).digest);
     if (file)
         command.Byte(0x04).Short(*file);
-    return SessionIn(token.Ask(AppendUse(command).WithLongLength(), kKnown));
+    return OpenKey(token, AppendUse(command).WithLongLength());
 }
 
 uint8_t ZNCryptSM2ImportSymKey(const Token &token, TokenAlgorithm algorithm, uint16_t wrappingFile,
@@ -121,7 +118,7 @@ uint8_t ZNCryptSM2ImportSymKey(const Token &token, TokenAlgorithm algorithm, uin
     command.Element(0x10, wrappedKey);
     if (file)
         command.Byte(0x04).Short(*file);
-    return SessionIn(token.Ask(AppendUse(command).WithLongLength(), kKnown));
+    return OpenKey(token, AppendUse(command).WithLongLength());
 }
 
 SecretBytes ZNCryptRSAExportSymKey(const Token &token, uint8_t session, const RsaPublicKey &key,

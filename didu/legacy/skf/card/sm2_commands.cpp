@@ -160,10 +160,11 @@ uint8_t ZNCryptSM2KeyAgreementInit(const Token &token, const Sm2TemporaryPair &p
     command.insert(command.end(), 3, 0);
     Append(command, pair.point);
     Append(command, pair.privateKey);
-    const SecretBytes answer = token.Ask(command);
-    if (answer.size() != 5 + kSm2Point)
-        throw CardError{kCardUnknownHandle};
-    return answer[0];
+    const SecretBytes answer = token.AskForSession(CardSession::Agreement, command);
+    if (answer.size() == 5 + kSm2Point)
+        return answer[0];
+    token.CloseSession(CardSession::Agreement, answer[0]);
+    throw CardError{kCardUnknownHandle};
 }
 
 SecretBytes ZNCryptSM2GenAgreementKey(const Token &token, const Sm2Agreement &agreement)
@@ -189,5 +190,7 @@ SecretBytes ZNCryptSM2GenAgreementKey(const Token &token, const Sm2Agreement &ag
     SecretBytes key = token.Ask(command.WithShortLength());
     if (key.size() != 1 && key.size() != agreement.keyLength)
         throw CardError{kCardWrongAnswer};
+    if (key.size() == 1)
+        token.Sessions().Add(CardSession::Key, key[0]);
     return key;
 }

@@ -129,7 +129,7 @@ std::vector<DEV_NAME_AND_SN> ZNCryptGetCustomSN()
     return g_szDevNameAndSN;
 }
 
-Token::Token(const std::string &name)
+Token::Token(const std::string &name) : m_sessions(name)
 {
     if (name.compare(0, strlen(kNameBegin), kNameBegin) != 0)
         throw CardError{kCardInvalidArgument};
@@ -145,6 +145,10 @@ Token::Token(const std::string &name)
 
 Token::~Token()
 {
+    while (!m_sessions.All().empty()) {
+        const OpenSessions::Session session = *m_sessions.All().begin();
+        CloseSession(session.first, session.second);
+    }
     DIduSCDisconnectDev(m_device);
 }
 
@@ -194,6 +198,24 @@ SecretBytes Token::Ask(const SecretBytes &command, unsigned known, ScTimeOutMode
     if (answer.status != 0x9000)
         throw CardError{CodeOf(answer.status, known)};
     return std::move(answer.data);
+}
+
+SecretBytes Token::AskForSession(CardSession kind, const SecretBytes &command, unsigned known) const
+{
+    return m_sessions.Open(
+        kind, [&] { return Ask(command, known); },
+        [&](CardSession left, uint8_t session) { CloseSession(left, session); });
+}
+
+void Token::CloseSession(CardSession kind, uint8_t session) const
+{
+    const SecretBytes command =
+        Apdu(0x80640000 | static_cast<uint32_t>(kind) << 8 | session).Wanting(0);
+    const auto close = [&] { Ask(command, 0); };
+    // The card has few places: one that stays taken is worth another try.
+    if (CardResultOf(close) != kCardDone)
+        CardResultOf(close);
+    m_sessions.Remove(kind, session);
 }
 
 Token::Transaction::Transaction(const Token &token) : m_device(token.m_device)

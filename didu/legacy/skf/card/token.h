@@ -2,6 +2,7 @@
 
 #include "didu/legacy/skf/card/apdu.h"
 #include "didu/legacy/skf/card/card_codes.h"
+#include "didu/legacy/skf/card/open_sessions.h"
 #include "didu/legacy/transport/didu_sc.h"
 
 #include <string>
@@ -66,6 +67,12 @@ public:
     SecretBytes Ask(const SecretBytes &command, unsigned known = NotLoggedIn | NoFile,
                     ScTimeOutMode timeOut = kScNormal) const;
 
+    // The answer to a command that opens a session, which ends with this connection at the latest.
+    SecretBytes AskForSession(CardSession kind, const SecretBytes &command,
+                              unsigned known = NotLoggedIn | NoFile) const;
+    void CloseSession(CardSession kind, uint8_t session) const; // also when it isn't there any more
+    OpenSessions &Sessions() const { return m_sessions; }
+
     const ChipLimits &Limits() const { return m_limits; }
 
     // ZNCryptSetAppInfo: the application that commands mean, with the numbers of its PINs. Whoever
@@ -100,6 +107,7 @@ private:
     ChipLimits ReadLimits(const std::string &name) const; // HWGetDevInfo
 
     int m_device = -1;
+    mutable OpenSessions m_sessions;
     ChipLimits m_limits;
     uint16_t m_application = 0;
     uint16_t m_pins = 0;

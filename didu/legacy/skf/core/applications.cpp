@@ -13,11 +13,6 @@ namespace
 
 constexpr DWORD kMostTries = 15;
 
-bool IsRefusal(uint32_t result)
-{
-    return (result & kCardOtherStatus) == kCardOtherStatus;
-}
-
 // A card may refuse to list what it doesn't have.
 std::vector<CardApplication> ListApplications(const Token &token)
 {
