@@ -1,10 +1,11 @@
 #include "didu/legacy/skf/card/directory_commands.h"
 
+#include "didu/legacy/skf/card/file_commands.h"
+
 namespace
 {
 
 constexpr size_t kLongestName = 16, kAttributes = 18;
-constexpr uint16_t kFirstOfCard = 0xF000;
 
 } // namespace
 

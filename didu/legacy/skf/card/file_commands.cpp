@@ -9,7 +9,6 @@ namespace
 constexpr size_t kEndOfOffsets = 0x10000;
 constexpr size_t kLargeFile = 16384; // creating one takes long
 constexpr size_t kRecord = 40;
-constexpr uint16_t kFirstOfCard = 0xF000;
 constexpr size_t kApplicationRecord = 67, kApplicationName = 64;
 
 Apdu OfApplication(const Token &token, uint32_t head)

@@ -30,7 +30,8 @@ struct CardFile
 };
 
 void ZNCryptSelectFile(const Token &token, uint16_t id);
-// Numbers from F000 on are the card's own, and only the second makes such files.
+// The numbers of the card's own files begin here. Only the second makes such files.
+constexpr uint16_t kFirstOfCard = 0xF000;
 void ZNCryptCreateFile(const Token &token, const CardFile &file);
 void IN_CreateFile(const Token &token, const CardFile &file);
 void ZNCryptDeleteFile(const Token &token, uint16_t id);
