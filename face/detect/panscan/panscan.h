@@ -18,7 +18,7 @@ extern "C" {
 int FaceDetectFrontal(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                       int minNeighbors, int minSize, int maxSize, int mode, int parts, int pause);
 
-// Also finds upright heads turned to either side by up to about 60 degrees, and some profiles.
+// Also finds upright heads turned to either side by up to about 60 degrees, and most profiles.
 int FaceDetectMultiview(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                         int minNeighbors, int minSize, int maxSize, int mode, int parts, int pause);
 

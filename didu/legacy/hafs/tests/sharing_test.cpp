@@ -1,6 +1,7 @@
 #include "didu/legacy/hafs/tests/older_area_test.h"
 #include "didu/skf/tests/other_program.h"
 
+#include <atomic>
 #include <chrono>
 #include <random>
 #include <semaphore.h>
@@ -96,7 +97,7 @@ TEST_F(OlderSharing, KilledWritersHarmNobody)
     // These two must never fail, whatever happens to the third.
     OtherProgram steady("worker", "steady");
     std::thread ownWork;
-    int ownResult = -1;
+    std::atomic<int> ownResult{-1};
     std::atomic<bool> isOver{false};
     ownWork = std::thread([&] {
         while (!isOver && ownResult <= 0)

@@ -17,9 +17,8 @@ SKF_NATIVE(void, ChangePIN)
 {
     Native(env, __func__, [&](const JavaCall &java) {
         ULONG tries = 0;
-        const ULONG result =
-            java.Skf().SKF_ChangePIN(Handle(hApp), static_cast<ULONG>(pinType), java.Text(oldPin),
-                                     java.Text(newPin), &tries);
+        const ULONG result = java.Skf().SKF_ChangePIN(Handle(hApp), static_cast<ULONG>(pinType),
+                                                      java.Text(oldPin), java.Text(newPin), &tries);
         java.CheckPin(result, tries);
     });
 }
@@ -128,9 +127,8 @@ SKF_NATIVE(void, DeleteFile)(JNIEnv *env, jclass, jlong hApp, jstring name)
 
 SKF_NATIVE(jobjectArray, EnumFiles)(JNIEnv *env, jclass, jlong hApp)
 {
-    return Native(env, __func__, [&](const JavaCall &java) {
-        return List(java, java.Skf().SKF_EnumFiles, hApp);
-    });
+    return Native(env, __func__,
+                  [&](const JavaCall &java) { return List(java, java.Skf().SKF_EnumFiles, hApp); });
 }
 
 SKF_NATIVE(jobject, GetFileInfo)(JNIEnv *env, jclass, jlong hApp, jstring name)
@@ -147,12 +145,11 @@ SKF_NATIVE(jbyteArray, ReadFile)
 {
     return Native(env, __func__, [&](const JavaCall &java) {
         java.Require(offset >= 0 && size >= 0);
-        return java.Array(
-            java.Fetch(static_cast<size_t>(size), [&](BYTE *content, ULONG *length) {
-                return java.Skf().SKF_ReadFile(Handle(hApp), java.Text(name),
-                                               static_cast<ULONG>(offset), static_cast<ULONG>(size),
-                                               content, length);
-            }));
+        return java.Array(java.Fetch(static_cast<size_t>(size), [&](BYTE *content, ULONG *length) {
+            return java.Skf().SKF_ReadFile(Handle(hApp), java.Text(name),
+                                           static_cast<ULONG>(offset), static_cast<ULONG>(size),
+                                           content, length);
+        }));
     });
 }
 
@@ -226,10 +223,9 @@ SKF_NATIVE(void, ImportCertificate)
 SKF_NATIVE(jbyteArray, ExportCertificate)(JNIEnv *env, jclass, jlong hCon, jboolean signFlag)
 {
     return Native(env, __func__, [&](const JavaCall &java) {
-        return java.Array(
-            java.FetchTwice(kLongestCertificate, [&](BYTE *certificate, ULONG *length) {
-                return java.Skf().SKF_ExportCertificate(Handle(hCon), signFlag, certificate,
-                                                        length);
-            }));
+        return java.Array(java.FetchTwice(kLongestCertificate, [&](BYTE *certificate,
+                                                                   ULONG *length) {
+            return java.Skf().SKF_ExportCertificate(Handle(hCon), signFlag, certificate, length);
+        }));
     });
 }

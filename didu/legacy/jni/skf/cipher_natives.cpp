@@ -86,8 +86,7 @@ SKF_NATIVE(jlong, SetSymmKey)(JNIEnv *env, jclass, jlong hDev, jbyteArray key, j
 SKF_NATIVE(void, EncryptInit)(JNIEnv *env, jclass, jlong hKey, jobject param)
 {
     Native(env, __func__, [&](const JavaCall &java) {
-        java.Check(
-            java.Skf().SKF_EncryptInit(Handle(hKey), GetBlockCipherParamBlob(java, param)));
+        java.Check(java.Skf().SKF_EncryptInit(Handle(hKey), GetBlockCipherParamBlob(java, param)));
     });
 }
 
@@ -115,8 +114,7 @@ SKF_NATIVE(jbyteArray, EncryptFinal)(JNIEnv *env, jclass, jlong hKey)
 SKF_NATIVE(void, DecryptInit)(JNIEnv *env, jclass, jlong hKey, jobject param)
 {
     Native(env, __func__, [&](const JavaCall &java) {
-        java.Check(
-            java.Skf().SKF_DecryptInit(Handle(hKey), GetBlockCipherParamBlob(java, param)));
+        java.Check(java.Skf().SKF_DecryptInit(Handle(hKey), GetBlockCipherParamBlob(java, param)));
     });
 }
 

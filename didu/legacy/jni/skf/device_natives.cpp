@@ -41,9 +41,8 @@ SKF_NATIVE(jobjectArray, EnumDev)(JNIEnv *env, jclass)
 
 SKF_NATIVE(jlong, ConnectDev)(JNIEnv *env, jclass, jstring name)
 {
-    return Native(env, __func__, [&](const JavaCall &java) {
-        return Connect(java, java.Text(name));
-    });
+    return Native(env, __func__,
+                  [&](const JavaCall &java) { return Connect(java, java.Text(name)); });
 }
 
 SKF_NATIVE(void, DisConnectDev)(JNIEnv *env, jclass, jlong hDev)
@@ -114,8 +113,8 @@ SKF_NATIVE(void, DevAuth)(JNIEnv *env, jclass, jlong hDev, jbyteArray authData)
 {
     Native(env, __func__, [&](const JavaCall &java) {
         const SecretBytes bytes = java.Bytes(authData);
-        java.Check(java.Skf().SKF_DevAuth(Handle(hDev), bytes.data(),
-                                          static_cast<ULONG>(bytes.size())));
+        java.Check(
+            java.Skf().SKF_DevAuth(Handle(hDev), bytes.data(), static_cast<ULONG>(bytes.size())));
     });
 }
 

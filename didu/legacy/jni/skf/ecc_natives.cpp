@@ -25,8 +25,8 @@ void Verify(const JavaCall &java, jlong hDev, jobject key, jbyteArray data, jobj
     const ECCPUBLICKEYBLOB publicKey = GetECCPublicKeyBlob(java, key);
     const ECCSIGNATUREBLOB numbers = GetECCSignatureBlob(java, signature);
     const SecretBytes bytes = java.Bytes(data);
-    java.Check(java.Skf().SKF_ECCVerify(Handle(hDev), &publicKey, bytes.data(), Length(bytes),
-                                        &numbers));
+    java.Check(
+        java.Skf().SKF_ECCVerify(Handle(hDev), &publicKey, bytes.data(), Length(bytes), &numbers));
 }
 
 } // namespace
@@ -72,15 +72,13 @@ SKF_NATIVE(jobject, ExtECCSign)(JNIEnv *env, jclass, jlong hDev, jobject key, jb
 SKF_NATIVE(void, ECCVerify)
 (JNIEnv *env, jclass, jlong hDev, jobject key, jbyteArray data, jobject signature)
 {
-    Native(env, __func__,
-           [&](const JavaCall &java) { Verify(java, hDev, key, data, signature); });
+    Native(env, __func__, [&](const JavaCall &java) { Verify(java, hDev, key, data, signature); });
 }
 
 SKF_NATIVE(void, ExtECCVerify)
 (JNIEnv *env, jclass, jlong hDev, jobject key, jbyteArray data, jobject signature)
 {
-    Native(env, __func__,
-           [&](const JavaCall &java) { Verify(java, hDev, key, data, signature); });
+    Native(env, __func__, [&](const JavaCall &java) { Verify(java, hDev, key, data, signature); });
 }
 
 SKF_NATIVE(jobject, ECCExportSessionKey)(JNIEnv *env, jclass, jlong hCon, jint algId, jobject key)

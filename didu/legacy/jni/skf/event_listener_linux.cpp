@@ -19,8 +19,8 @@ struct Listener
     jmethodID onDeviceEvent = nullptr;
 };
 
-// What is registered, and the thread that serves it. The mutex is never held during a wait or a call
-// into Java.
+// What is registered, and the thread that serves it. The mutex is never held during a wait or a
+// call into Java.
 std::mutex &g_mutex = *new std::mutex;
 Listener g_event_listener;
 std::future<void> &g_monitor_thread = *new std::future<void>;
@@ -122,8 +122,8 @@ Java_com_middleware_skf_NativeAPI_registerDeviceEventListener(JNIEnv *env, jclas
 {
     if (!listener)
         return;
-    const jmethodID method = env->GetMethodID(env->GetObjectClass(listener), "onDeviceEvent",
-                                              "(Ljava/lang/String;I)V");
+    const jmethodID method =
+        env->GetMethodID(env->GetObjectClass(listener), "onDeviceEvent", "(Ljava/lang/String;I)V");
     if (!method)
         return; // with Java's exception
     const Listener next = {env->NewGlobalRef(listener), method};

@@ -2,7 +2,8 @@
 
 #include "didu/legacy/jni/skf/native_call.h"
 
-// Names of keys, applications and containers, and what opens them: natives of several classes do so.
+// Names of keys, applications and containers, and what opens them: natives of several classes do
+// so.
 
 jobjectArray ListDevices(const JavaCall &java);
 jlong Connect(const JavaCall &java, const char *name);

@@ -68,8 +68,8 @@ public:
         return bytes.size > 0 ? Array(bytes) : nullptr;
     }
 
-    // What a function of the library writes, for which there is that much room. Some are asked again
-    // when that is too little.
+    // What a function of the library writes, for which there is that much room. Some are asked
+    // again when that is too little.
     template <typename Function>
     static SecretBytes Fetch(size_t room, Function function, int line = __builtin_LINE())
     {

@@ -2,8 +2,8 @@
 
 #include "didu/legacy/skf/skf.h"
 
-// The functions that the natives call, in one table: on Linux they are those of the library that the
-// natives are in, on Windows those of ZNSKFInterface.dll, which has to have them all.
+// The functions that the natives call, in one table: on Linux they are those of the library that
+// the natives are in, on Windows those of ZNSKFInterface.dll, which has to have them all.
 
 #define SKF_PROVIDER_FUNCTIONS(X)                                                                  \
     X(EnumDev)                                                                                     \

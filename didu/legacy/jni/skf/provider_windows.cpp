@@ -42,9 +42,15 @@ public:
         SKF_PROVIDER_FUNCTIONS(SKF_PROVIDER_FIND)
 #undef SKF_PROVIDER_FIND
     }
-    ~LoadedProvider() { Unload(); }
+    ~LoadedProvider()
+    {
+        Unload();
+    }
 
-    const SkfProvider *Functions() const { return m_module ? &m_functions : nullptr; }
+    const SkfProvider *Functions() const
+    {
+        return m_module ? &m_functions : nullptr;
+    }
 
 private:
     template <typename Function>
@@ -52,8 +58,8 @@ private:
     {
         if (!m_module)
             return;
-        function = reinterpret_cast<Function>(
-            reinterpret_cast<void *>(GetProcAddress(m_module, name)));
+        function =
+            reinterpret_cast<Function>(reinterpret_cast<void *>(GetProcAddress(m_module, name)));
         if (function)
             return;
         WriteBridgeLog(name, kMissingFunction);

@@ -2,9 +2,9 @@
 
 #include "didu/legacy/jni/skf/native_call.h"
 
-// Records of the library as objects of com.middleware.skf, and back. Big numbers stand at the end of
-// the library's fields, after zeros; Java's have none. What Java gives wrong ends the native with
-// SAR_INVALIDPARAMERR.
+// Records of the library as objects of com.middleware.skf, and back. Big numbers stand at the end
+// of the library's fields, after zeros; Java's have none. What Java gives wrong ends the native
+// with SAR_INVALIDPARAMERR.
 
 // ---- To Java ----
 

@@ -28,8 +28,7 @@ ULONG NumberFrom(const JavaCall &java, jobject object, const char *name)
 
 jobject ObjectFrom(const JavaCall &java, jobject object, const char *name, const char *signature)
 {
-    const jobject found =
-        java.env->CallObjectMethod(object, Method(java, object, name, signature));
+    const jobject found = java.env->CallObjectMethod(object, Method(java, object, name, signature));
     java.StopAtException();
     return found;
 }

@@ -150,8 +150,8 @@ jobject GetECCResponseOutObjec(const JavaCall &java, HANDLE sessionKey, const EC
 jobjectArray GetStringArrayFromC(const JavaCall &java, const SecretBytes &names)
 {
     std::vector<const char *> found;
-    const auto *const begin = reinterpret_cast<const char *>(names.data()), *end =
-                                                                              begin + names.size();
+    const auto *const begin = reinterpret_cast<const char *>(names.data()),
+                      *end = begin + names.size();
     for (const char *name = begin; name < end && *name;
          name += strnlen(name, static_cast<size_t>(end - name)) + 1)
         found.push_back(name);

@@ -68,11 +68,10 @@ SKF_NATIVE(jobject, RSAExportSessionKey)(JNIEnv *env, jclass, jlong hCon, jint a
     return Native(env, __func__, [&](const JavaCall &java) {
         const RSAPUBLICKEYBLOB publicKey = GetRSAPublicKeyBlob(java, key);
         HANDLE sessionKey = nullptr;
-        const SecretBytes wrapped =
-            java.Fetch(kLongestNumber, [&](BYTE *bytes, ULONG *length) {
-                return java.Skf().SKF_RSAExportSessionKey(Handle(hCon), static_cast<ULONG>(algId),
-                                                          &publicKey, bytes, length, &sessionKey);
-            });
+        const SecretBytes wrapped = java.Fetch(kLongestNumber, [&](BYTE *bytes, ULONG *length) {
+            return java.Skf().SKF_RSAExportSessionKey(Handle(hCon), static_cast<ULONG>(algId),
+                                                      &publicKey, bytes, length, &sessionKey);
+        });
         return GetExportSessionKeyObjec(java, sessionKey, wrapped);
     });
 }

@@ -110,6 +110,36 @@ TEST_F(CiphersTest, OddPiecesGiveWhatOpensslGives)
     }
 }
 
+// They take commands of different lengths, and some want a start value with every piece.
+TEST_F(CiphersTest, AllChipsGiveTheSame)
+{
+    const Bytes text = Some(5000), vector = Some(16);
+    const auto encrypt = [&](DEVHANDLE on, ULONG algorithm) {
+        HANDLE with = nullptr;
+        EXPECT_EQ(SKF_SetSymmKey(on, Some(16).data(), algorithm, &with), SAR_OK);
+        const BLOCKCIPHERPARAM start = Start(algorithm == SGD_SM1_ECB ? Bytes() : vector, 1);
+        EXPECT_EQ(SKF_EncryptInit(with, start), SAR_OK);
+        const Bytes cipher = Encrypt(with, text);
+        EXPECT_EQ(SKF_DecryptInit(with, start), SAR_OK);
+        EXPECT_EQ(Decrypt(with, cipher), text);
+        EXPECT_EQ(SKF_CloseHandle(with), SAR_OK);
+        return cipher;
+    };
+    for (const ULONG algorithm : {ULONG(SGD_SM1_ECB), ULONG(SGD_SM1_CBC)}) {
+        const Bytes expected = encrypt(device, algorithm);
+        for (const char *chip : {"HS08K", "BHZ-S03", "Core3310", "CIU98320"}) {
+            SCOPED_TRACE(chip);
+            OlderKeyOptions options;
+            options.chip = chip;
+            SimulatedKey &other = keys.PlugIn(Older(options));
+            const DEVHANDLE connected = Connect("770");
+            EXPECT_EQ(encrypt(connected, algorithm), expected);
+            SKF_DisConnectDev(connected);
+            keys.Unplug(other);
+        }
+    }
+}
+
 TEST_F(CiphersTest, PublishedExample)
 {
     const Bytes block = FromHex("0123456789ABCDEFFEDCBA9876543210");

@@ -84,6 +84,32 @@ TEST_F(RsaTest, SignsWithPaddingUnlessTheBlockIsWhole)
     EXPECT_EQ(SKF_GenRSAKeyPair(container, 1536, &none), SAR_INVALIDPARAMERR);
 }
 
+TEST_F(RsaTest, LongKeysFitEveryChip)
+{
+    for (const char *chip : {"HS08K", "BHZ-S03"}) {
+        OlderKeyOptions options;
+        options.chip = chip;
+        SimulatedKey &other = keys.PlugIn(Older(options));
+        const DEVHANDLE connected = Connect("770");
+        const HCONTAINER there = MakeContainer(MakeOpenApplication(connected), "keys");
+        RSAPUBLICKEYBLOB signer{};
+        EXPECT_EQ(SKF_GenRSAKeyPair(there, 2048, &signer), SAR_OK) << chip;
+        RSAPRIVATEKEYBLOB made = ToBlob(rsa::Generate(2048));
+        EXPECT_EQ(SKF_ImportExtRSAKeyPair(there, 0, &made), SAR_OK) << chip;
+        const Bytes text = {1, 2, 3};
+        const RSAPUBLICKEYBLOB publicKey = PublicPart(made);
+        const Bytes cipher = Fetch([&](BYTE *buffer, ULONG *length) {
+            return SKF_ExtRSAPubKeyOperation(connected, &publicKey, text.data(), 3, buffer, length);
+        });
+        EXPECT_EQ(Fetch([&](BYTE *buffer, ULONG *length) {
+                      return SKF_RSADecrypt(there, 0, cipher.data(), 256, buffer, length);
+                  }),
+                  text);
+        SKF_DisConnectDev(connected);
+        keys.Unplug(other);
+    }
+}
+
 TEST_F(RsaTest, CallersKeysWorkOnBothSides)
 {
     RSAPRIVATEKEYBLOB made{};

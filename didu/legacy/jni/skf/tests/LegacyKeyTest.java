@@ -6,6 +6,9 @@ import com.middleware.skf.helper.DeviceApp;
 import com.middleware.skf.helper.DeviceCon;
 
 import java.io.IOException;
+import java.lang.reflect.InvocationTargetException;
+import java.lang.reflect.Method;
+import java.lang.reflect.Modifier;
 import java.math.BigInteger;
 import java.nio.charset.StandardCharsets;
 import java.security.KeyFactory;
@@ -84,6 +87,7 @@ public final class LegacyKeyTest {
         refusesWrongRecords(device);
         long helper = DeviceCon.getConHandle(DeviceApp.getAppHandle(device, null), null);
         that(NativeAPI.SKF_GetContainerType(helper) == 2, "first container");
+        survivesAnything(0, -1, device, application, container);
         listens();
         System.out.println("done");
     }
@@ -191,6 +195,35 @@ public final class LegacyKeyTest {
                 new ECCCipher(number, number, number, new byte[0])));
         fails(INVALID_PARAMETER, () -> NativeAPI.SKF_ImportECCKeyPair(1,
                 new EnvelopedKey(1, 0x401, 256, new byte[65], null, null)));
+    }
+
+    /** Whatever a program gives: a result or an SKFException. */
+    private static void survivesAnything(long... handles) throws Exception {
+        List<String> notCalled = List.of("SKF_WaitForDevEvent", "registerDeviceEventListener",
+                "SKF_LockDev", // which waits
+                "SKF_DisConnectDev", "SKF_CloseApplication", "SKF_CloseContainer"); // the others need them
+        for (Method method : NativeAPI.class.getDeclaredMethods())
+            if (Modifier.isNative(method.getModifiers()) && !notCalled.contains(method.getName()))
+                for (long handle : handles)
+                    for (int length : new int[] {-1, 0, 1, 16, 128, 5000})
+                        call(method, handle, length);
+    }
+
+    private static void call(Method method, long handle, int length) throws Exception {
+        Object[] values = Arrays.stream(method.getParameterTypes()).map(type ->
+                type == long.class ? (Object) handle : type == int.class ? (Object) length
+                : type == boolean.class ? (Object) true : length < 0 ? null
+                : type == byte[].class ? new byte[length] : type == String.class ? "x".repeat(length)
+                : type == BlockCipherParam.class ? new BlockCipherParam(new byte[length], length, length)
+                : type == ECCPublicKey.class ? new ECCPublicKey(length, new byte[length / 8], null)
+                : null).toArray();
+        try {
+            method.invoke(null, values);
+        } catch (InvocationTargetException thrown) {
+            boolean isOurs = thrown.getCause() instanceof SKFException;
+            boolean isFromRecord = thrown.getCause() instanceof NullPointerException; // of its own method
+            that(isOurs || isFromRecord, method.getName() + ": " + thrown.getCause());
+        }
     }
 
     private static void listens() throws Exception {

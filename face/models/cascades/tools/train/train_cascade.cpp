@@ -79,16 +79,24 @@ cv::Mat MakeCopy(const Portrait &portrait, const Recipe &recipe, const std::vect
     return copy;
 }
 
-std::vector<cv::Mat> MakeFaces(const std::string &folder, const Recipe &recipe,
+// Mouths, eyes and collars are no faces either. Windows in these are at most half as large as the
+// head.
+std::vector<cv::Mat> PartsOfHeads(const std::vector<Portrait> &portraits)
+{
+    std::vector<cv::Mat> parts;
+    for (const Portrait &portrait : portraits)
+        for (const double below : {0.1, 0.9}) {
+            HeadView view;
+            view.size = 0.75;
+            view.shift.y = below;
+            parts.push_back(CutOutHead(portrait, view, 2 * windowSize));
+        }
+    return parts;
+}
+
+std::vector<cv::Mat> MakeFaces(const std::vector<Portrait> &portraits, const Recipe &recipe,
                                const std::vector<cv::Mat> &others)
 {
-    std::vector<Portrait> portraits = FindPortraits({folder + "/portraits"});
-    const size_t whole = portraits.size();
-    if (!recipe.IsTurned())
-        for (const Portrait &bare : ReadBareFaces(folder + "/bare.npy"))
-            portraits.push_back(bare);
-    std::cout << whole << " portraits, " << portraits.size() - whole << " bare faces\n";
-
     // Turned views have only the portraits, so each gives more copies.
     const size_t copies = recipe.IsTurned() ? 3 * copiesOfFace : copiesOfFace;
     std::vector<cv::Mat> faces(portraits.size() * copies);
@@ -126,8 +134,17 @@ void WriteCascade(const std::string &path, const std::vector<TrainedStage> &stag
 
 void Train(const Recipe &recipe, const std::string &path, const std::string &folder)
 {
-    const std::vector<cv::Mat> pictures = ReadPictures({folder + "/others"}, 1500);
-    const Samples faces(MakeFaces(folder, recipe, pictures));
+    std::vector<Portrait> portraits = FindPortraits({folder + "/portraits"});
+    std::vector<cv::Mat> pictures = ReadPictures({folder + "/others"}, 1500);
+    const std::vector<cv::Mat> parts = PartsOfHeads(portraits);
+    if (!recipe.IsTurned()) {
+        const std::vector<Portrait> bare = ReadBareFaces(folder + "/bare.npy");
+        portraits.insert(portraits.end(), bare.begin(), bare.end());
+    }
+    std::cout << portraits.size() << " faces, " << pictures.size() << " pictures without\n";
+    const Samples faces(MakeFaces(portraits, recipe, pictures));
+    pictures.insert(pictures.end(), parts.begin(), parts.end());
+
     std::vector<TrainedStage> stages;
     std::vector<cv::Mat> others, hits(worthSearching);
     for (const int weakCount : recipe.weakCounts) {
