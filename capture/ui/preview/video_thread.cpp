@@ -24,28 +24,13 @@ bool IsSame(const timeval &a, const timeval &b)
     return a.tv_sec == b.tv_sec && a.tv_usec == b.tv_usec;
 }
 
-// In the screen's own format, so that nobody has to convert it again. Strip by strip: OpenCV would
-// wake all cores for so little work, at several times the price.
-QImage PictureForScreen(const cv::Mat &frame, int reduction)
+// Qt shows the pixels themselves, and lets go of them when it is done.
+QImage ShareWithQt(const cv::Mat &picture)
 {
-    constexpr int kStripRows = 16;
-    QImage image(frame.cols / reduction, frame.rows / reduction, QImage::Format_RGB32);
-    if (image.isNull())
-        return image;
-    cv::Mat pixels(image.height(), image.width(), CV_8UC4, image.bits(),
-                   size_t(image.bytesPerLine()));
-    cv::Mat reduced;
-    for (int row = 0; row < pixels.rows; row += kStripRows) {
-        const cv::Range rows(row, std::min(row + kStripRows, pixels.rows));
-        cv::Mat strip = frame(cv::Range(rows.start * reduction, rows.end * reduction),
-                              cv::Range(0, pixels.cols * reduction));
-        if (reduction > 1) {
-            cv::resize(strip, reduced, cv::Size(pixels.cols, rows.size()), 0, 0, cv::INTER_AREA);
-            strip = reduced;
-        }
-        cv::cvtColor(strip, pixels.rowRange(rows), cv::COLOR_BGR2BGRA);
-    }
-    return image;
+    auto *share = new cv::Mat(picture);
+    return QImage(
+        share->data, share->cols, share->rows, int(share->step), QImage::Format_RGB32,
+        [](void *pointer) { delete static_cast<cv::Mat *>(pointer); }, share);
 }
 
 } // namespace
@@ -95,14 +80,23 @@ void CVideoThread::ResetVideo(int iDeviceIdx)
 
 cv::Mat CVideoThread::GetBuffer()
 {
+    m_lockFrame.lock();
+    const ImageBuffer frame = m_frame;
+    m_lockFrame.unlock();
+    return DecodeFrame(frame);
+}
+
+cv::Mat CVideoThread::GetReducedFrame(int &reduction)
+{
     QMutexLocker locker(&m_lockFrame);
-    return m_frame;
+    reduction = m_iFrameReduction;
+    return m_reducedFrame;
 }
 
 bool CVideoThread::HasStalled()
 {
     QMutexLocker locker(&m_lockFrame);
-    return !m_frame.empty() && m_sinceFrame.hasExpired(kOldestForCapture);
+    return m_frame.length > 0 && m_sinceFrame.hasExpired(kOldestForCapture);
 }
 
 bool CVideoThread::GetPixmap(QPixmap &pixmap, QSize *pFrameSize)
@@ -119,10 +113,13 @@ bool CVideoThread::GetPixmap(QPixmap &pixmap, QSize *pFrameSize)
     return true;
 }
 
-// Never smaller than on the screen.
+// Never smaller than on the screen, nor than the picture in which pages are looked for.
 void CVideoThread::SetViewScale(double scale)
 {
-    m_iReduction = scale > 0 ? std::clamp(int(1 / scale), 1, 8) : 1;
+    int reduction = 4;
+    while (reduction > 1 && reduction * scale > 1)
+        reduction /= 2;
+    m_iReduction = reduction;
 }
 
 // ---- What the cameras offer
@@ -216,7 +213,7 @@ void CVideoThread::run()
         return;
     m_lockFrame.lock();
     m_picture = QImage();
-    m_frame = cv::Mat();
+    ForgetFrame();
     m_lockFrame.unlock();
 
     const int status = ShowCamera(m_iDeviceIdx);
@@ -281,12 +278,12 @@ int CVideoThread::ShowFrames(int slot)
             buffer.length > 0) {
             last = buffer.timestamp;
             silence.restart();
-            Guarded("Publish", [&] { Publish(DecodeFrame(buffer)); });
+            Guarded("Publish", [&] { Publish(buffer); });
             continue;
         }
         if (silence.elapsed() >= (isStarting ? kPatienceForFirst : kPatienceForNext)) {
             QMutexLocker locker(&m_lockFrame);
-            m_frame = cv::Mat();
+            ForgetFrame();
             return PREVIEW_OPEN_ERROR;
         }
         if (isStarting && !showsOpening) {
@@ -297,19 +294,29 @@ int CVideoThread::ShowFrames(int slot)
     return PREVIEW_OPEN;
 }
 
-// A damaged frame is simply left out.
-void CVideoThread::Publish(cv::Mat frame)
+// A damaged frame is simply left out. Takes the frame's bytes and gives old memory back for them.
+void CVideoThread::Publish(ImageBuffer &frame)
 {
-    if (frame.empty())
+    const int reduction = m_iReduction;
+    cv::Mat &picture = m_memory.Take();
+    const cv::Size size = DecodeForScreen(frame, reduction, picture);
+    if (size.empty())
         return;
-    const QSize size(frame.cols, frame.rows);
-    QImage picture = PictureForScreen(frame, m_iReduction);
+    const QSize frameSize(size.width, size.height);
     m_lockFrame.lock();
-    std::swap(m_frame, frame); // the old one is freed after the lock
+    m_frame.Swap(frame);
+    m_reducedFrame = picture;
+    m_iFrameReduction = reduction;
     m_sinceFrame.start();
     m_lockFrame.unlock();
-    ShowPicture(std::move(picture), size);
+    ShowPicture(ShareWithQt(picture), frameSize);
     emit newFrame();
+}
+
+void CVideoThread::ForgetFrame()
+{
+    m_frame.length = 0;
+    m_reducedFrame.release();
 }
 
 void CVideoThread::ShowStatusPicture(const char *name)

@@ -2,6 +2,7 @@
 
 #include "capture/camera/camera_records.h"
 #include "capture/camera/device/image_buffer.h"
+#include "capture/ui/preview/picture_memory.h"
 
 #include <QElapsedTimer>
 #include <QImage>
@@ -31,9 +32,9 @@ enum PreviewStatus
 // anywhere. Each Start is a run of its own: what a run reports after the next one has started is
 // dropped.
 //
-// A frame is decoded once and made ready for the screen once, outside the lock and no larger than
-// the screen shows it, and handed over without a copy. Whoever is slower than the camera simply
-// gets the newest one.
+// Each frame is decoded no larger than the screen shows it, into memory that serves again and
+// again, and handed over without a copy. It is decoded whole only for whoever asks, which few
+// frames live to see. Whoever is slower than the camera simply gets the newest one.
 class CVideoThread : public QThread
 {
     Q_OBJECT
@@ -48,9 +49,12 @@ public:
     int GetDeviceStatus() const { return m_iStatus; } // PreviewStatus
     void ResetVideo(int iDeviceIdx);                  // the slot of the next Start
 
-    // The newest frame, blue, green and red; empty before the first. Its pixels are shared and must
-    // not be written.
+    // The newest frame whole, blue, green and red; empty before the first. Decoded for this call,
+    // in the caller's time.
     cv::Mat GetBuffer();
+    // The newest frame as the screen gets it, of four bytes a pixel, and how many times smaller it
+    // is than the whole one. Its pixels are shared and must not be written.
+    cv::Mat GetReducedFrame(int &reduction);
     // The newest frame is old: it may show what lay there before.
     bool HasStalled();
     // The newest frame or status picture for the screen; false before the first. A frame may come
@@ -85,7 +89,8 @@ private:
     int ShowCamera(int slot); // how it ended
     int ShowFrames(int slot);
     bool ApplyResolution(int slot);
-    void Publish(cv::Mat frame);
+    void Publish(ImageBuffer &frame);
+    void ForgetFrame(); // with the lock held
     void ShowStatusPicture(const char *name);
     void ShowPicture(QImage picture, QSize frameSize);
     void Report(std::function<void()> emitSignal);
@@ -98,10 +103,13 @@ private:
     QString m_strMessageEnding; // of the status pictures, in the language of the run's start
 
     std::atomic<int> m_iReduction{1}; // the screen gets every frame that many times smaller
+    PictureMemory m_memory;           // frame thread only
 
-    QMutex m_lockFrame; // guards the five below
+    QMutex m_lockFrame; // guards the seven below
     QSize m_wantedSizes[5];
-    cv::Mat m_frame;
+    ImageBuffer m_frame; // as the camera sent it; its length is 0 while there is none
+    cv::Mat m_reducedFrame;
+    int m_iFrameReduction = 1;
     QElapsedTimer m_sinceFrame;
     QImage m_picture;
     QSize m_frameSize; // of what the picture shows

@@ -3,9 +3,28 @@
 #include "capture/base/skin.h"
 #include "capture/ui/preview/preview_frame.h"
 
+#include <QPainter>
+#include <QStyleOption>
 #include <QWheelEvent>
 #include <algorithm>
 #include <cmath>
+
+namespace
+{
+
+// A picture that just fits at a little more than a half or a quarter of its size is shown at
+// exactly that: each pixel that comes out of the decoder is then one of the screen, which is as
+// sharp as can be and by far the least work.
+double Rounded(double scale)
+{
+    constexpr double kLittleMore = 1.04;
+    for (const double exact : {1.0, 0.5, 0.25})
+        if (scale > exact && scale <= exact * kLittleMore)
+            return exact;
+    return scale;
+}
+
+} // namespace
 
 CVideoView::CVideoView(QGraphicsScene *pScene, QWidget *parent) : QGraphicsView(pScene, parent)
 {
@@ -16,6 +35,7 @@ CVideoView::CVideoView(QGraphicsScene *pScene, QWidget *parent) : QGraphicsView(
     setDragMode(ScrollHandDrag);
     setInteractive(true);
     setStyleSheet(FillInSkin("QGraphicsView#CVideoView{@preview;}"));
+    viewport()->setAttribute(Qt::WA_OpaquePaintEvent); // see drawBackground
 }
 
 void CVideoView::Zoom(int iStep)
@@ -47,6 +67,7 @@ void CVideoView::CalculateScale()
     double fit = 1;
     if (!picture.isEmpty() && !size().isEmpty())
         fit = std::min({width() / picture.width(), height() / picture.height(), 1.0});
+    fit = Rounded(fit * devicePixelRatioF()) / devicePixelRatioF();
     m_zoomMinimum = kOneToOne + 50 * std::log2(fit);
     SetupMatrix();
 }
@@ -55,6 +76,21 @@ void CVideoView::SetInteractiveWithScene(bool bInteractive)
 {
     setDragMode(bInteractive ? RubberBandDrag : ScrollHandDrag);
     setInteractive(bInteractive);
+}
+
+// Only beside the picture: Qt would paint the backgrounds of the view and of all that it lies in,
+// thirty times a second, where the picture covers them.
+void CVideoView::drawBackground(QPainter *painter, const QRectF &)
+{
+    const QRect picture = mapFromScene(sceneRect()).boundingRect().adjusted(1, 1, -1, -1);
+    const QRegion beside = QRegion(viewport()->rect()) - picture;
+    painter->save();
+    painter->resetTransform();
+    painter->setClipRegion(beside);
+    QStyleOption option;
+    option.initFrom(this);
+    style()->drawPrimitive(QStyle::PE_Widget, &option, painter, this);
+    painter->restore();
 }
 
 // The wheel zooms and never scrolls.

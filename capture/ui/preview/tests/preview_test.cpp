@@ -101,6 +101,57 @@ INSTANTIATE_TEST_SUITE_P(, PreviewOutline,
                                          Page{{{600, 500}, {500, 700}, 8}},
                                          Page{{{640, 480}, {750, 530}, -12}}));
 
+TEST_F(Preview, OutlineFollowsThePageAndComesBackWithItsCutType)
+{
+    SimulatedCamera &camera = desk.PlugIn(Small());
+    const auto liesAt = [&](double x) {
+        const std::vector<QPolygonF> outlines = Outlines();
+        return outlines.size() == 1 && std::abs(outlines[0].boundingRect().center().x() - x) < 10;
+    };
+    camera.Show(PictureOf({{500, 480}, {500, 700}, 0}));
+    Open();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return liesAt(500); }, kPatience));
+    camera.Show(PictureOf({{530, 480}, {500, 700}, 0}));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return liesAt(530); }, kPatience));
+
+    frame->SetCutPageTypeAndUI(CVideoFrame::CUT_FULL_IMAGE);
+    EXPECT_TRUE(Outlines().empty());
+    frame->SetCutPageTypeAndUI(CVideoFrame::CUT_AUTO);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return liesAt(530); }, kPatience));
+}
+
+// The screen gets as few pixels as it can show; whoever captures gets all that the camera sent.
+TEST_F(Preview, ReducesFramesOnlyForTheScreen)
+{
+    struct Case
+    {
+        double scale;
+        int reduction;
+    };
+    SimulatedCamera &camera = desk.PlugIn(Small());
+    CVideoThread thread(SLOT_DOC);
+    thread.Start();
+    int reduction = 0;
+    for (const Case &c : {Case{0.2, 4}, Case{0.25, 4}, Case{0.26, 2}, Case{0.5, 2}, Case{0.51, 1},
+                          Case{1, 1}, Case{8, 1}}) {
+        thread.SetViewScale(c.scale);
+        ASSERT_TRUE(QTest::qWaitFor(
+            [&] {
+                return thread.GetReducedFrame(reduction).cols == kWidth / c.reduction &&
+                       reduction == c.reduction;
+            },
+            kPatience))
+            << c.scale;
+        EXPECT_EQ(thread.GetBuffer().size(), cv::Size(kWidth, kHeight));
+    }
+
+    camera.Stall(true); // the same frame from here on
+    QTest::qWait(300);
+    ImageBuffer sent;
+    ASSERT_TRUE(CVideoManagerBase::GetInstance()->GetFrameData(SLOT_DOC, sent));
+    EXPECT_EQ(cv::norm(thread.GetBuffer(), DecodeFrame(sent), cv::NORM_INF), 0);
+}
+
 TEST_F(Preview, ComesBackWithItsOutlineWhenTheCameraDoes)
 {
     SimulatedCamera &camera = desk.PlugIn(Small());
