@@ -142,10 +142,7 @@ bool CVideoThread::GetResolutions()
         return false;
     for (int slot = 0; slot < SLOT_COUNT; ++slot) {
         m_resolutions[slot].clear();
-        std::vector<tagResolution> sizes;
-        if (m_pVideoManager->GetResolutions(slot, sizes) != 0)
-            continue;
-        for (const tagResolution &size : sizes)
+        for (const tagResolution &size : m_pVideoManager->GetSizesOfVideoType(slot))
             InsertToResolutionList(size, m_resolutions[slot], true);
     }
     return true;

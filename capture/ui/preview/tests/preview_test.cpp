@@ -1,3 +1,4 @@
+#include "capture/base/settings.h"
 #include "capture/camera/manager/video_manager_base.h"
 #include "capture/ui/preview/preview_frame.h"
 #include "capture/ui/preview/rectangle_item.h"
@@ -5,10 +6,13 @@
 #include "capture/ui/preview/video_thread.h"
 #include "testkit/camera/simulated_camera.h"
 
+#include <QCheckBox>
 #include <QComboBox>
 #include <QSignalSpy>
 #include <QTest>
+#include <QToolButton>
 #include <gmock/gmock.h>
+#include <linux/videodev2.h>
 #include <opencv2/imgproc.hpp>
 
 namespace
@@ -229,6 +233,51 @@ TEST_F(Preview, TheOperatorsRectangleSurvivesAWindowOfAnotherSize)
     frame->GetCustomRect(rect);
     EXPECT_EQ(rect.x, 10);
     EXPECT_EQ(rect.height, 400);
+}
+
+// Without high speed some cameras send small pictures only: nobody may take them for large ones.
+TEST_F(Preview, SaysWhichSizeHighSpeedLeaves)
+{
+    desk.PlugIn(Small());
+    Open();
+    QCheckBox *highSpeed = nullptr;
+    for (QCheckBox *box : frame->findChildren<QCheckBox *>())
+        if (box->text() == "High Speed Mode")
+            highSpeed = box;
+    QComboBox *sizes = nullptr;
+    for (QComboBox *box : frame->findChildren<QComboBox *>())
+        if (box->toolTip() == "Resolution List")
+            sizes = box;
+    ASSERT_TRUE(highSpeed && sizes);
+    const auto shows = [&](int wanted) {
+        cv::Mat picture;
+        int width = 0, height = 0;
+        frame->GetCurrentResolutions(0, width, height);
+        return sizes->currentText().startsWith(QString::number(wanted) + '*') && width == wanted &&
+               frame->CaptureImage(picture) && picture.cols == wanted;
+    };
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return highSpeed->isVisible() && shows(kWidth); }, kPatience));
+    for (int times = 0; times < 2; ++times) {
+        highSpeed->click();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return shows(640); }, kPatience));
+        EXPECT_EQ(sizes->count(), 1);
+        highSpeed->click();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return shows(kWidth); }, kPatience));
+        EXPECT_EQ(sizes->count(), 2);
+    }
+}
+
+TEST_F(Preview, HasNoButtonForAFocusThatNobodyCanSet)
+{
+    SimulatedCameraOptions options = Small();
+    options.controls = {{V4L2_CID_SHARPNESS, 0, 15, 1, 4}}; // of hardware that focuses by itself
+    desk.PlugIn(options);
+    Open();
+    QSignalSpy opened(frame.get(), &CVideoFrame::sg_deviceOpened);
+    ASSERT_TRUE(opened.wait(kPatience));
+    EXPECT_TRUE(AutoFocusAvailable(opened[0][1].toInt()));
+    EXPECT_TRUE(frame->findChild<QToolButton *>("m_pBtnAutoFocus")->isHidden());
 }
 
 TEST_F(Preview, TakesTheSizeAndTheCutTypeOfARule)
