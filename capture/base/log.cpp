@@ -10,6 +10,7 @@
 #include <QFile>
 #include <QHash>
 #include <QMutex>
+#include <QScopedValueRollback>
 #include <cstdio>
 #include <cstring>
 #include <fcntl.h>
@@ -101,7 +102,7 @@ void Log(LogLevel level, const QString &message, const char *function, int line)
         std::fprintf(stderr, "%s (%d): %s\n", function, line, qUtf8Printable(text));
         return;
     }
-    static Repeats repeats;
+    static Repeats &repeats = *new Repeats; // some threads and destructors log until the very end
     const int count = repeats.Count(function + text);
     if (count < 0)
         return;
@@ -117,6 +118,11 @@ QString SystemReason(int error)
 
 void v4Log(const QString &message, const QString &function, int line)
 {
+    // What the toolkit complains of while it helps to write a line would wait for that line.
+    static thread_local bool isWriting = false;
+    if (isWriting)
+        return;
+    const QScopedValueRollback<bool> writing(isWriting, true);
     const QWriteLocker locker(&g_lockerLog);
     if (g_strLogPath.isEmpty())
         return;

@@ -117,7 +117,7 @@ bool CImageProThreadManager::StartNextTask(CSingleImageProThread &worker)
     worker.SetResolution(task->dpi);
     worker.SetTaskId(task->iId);
     worker.SetScaleSize(task->iScaleWidth, task->iScaleHeight);
-    if (FromJson<MergeOrder>(task->jsRules).kind == MERGE_NONE)
+    if (!IsMerge(task->jsRules))
         worker.TakeSavingTurn();
     worker.start();
     return true;

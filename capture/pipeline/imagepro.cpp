@@ -33,6 +33,7 @@ void CSingleImageProThread::SetTaskData(QJsonObject rules)
         return;
     }
     m_jsTaskData = rules;
+    m_iJpgQuality = FromJson<OutputRule>(rules).jpegQuality;
 }
 
 void CSingleImageProThread::SetTaskId(int id)
@@ -54,10 +55,10 @@ void CSingleImageProThread::run()
         const QString folder = FromJson<OutputRule>(m_jsTaskData).folder;
         if (!ZTool::mkdir(folder))
             emit sg_savePathMissing(folder);
-        if (FromJson<MergeOrder>(m_jsTaskData).kind == MERGE_NONE)
-            do_image_process();
-        else
+        if (IsMerge(m_jsTaskData))
             do_image_merge();
+        else
+            do_image_process();
     }
     m_savingTurn.reset(); // others wait for it, whatever this task was
     m_bBusy = false;
@@ -76,19 +77,19 @@ void CSingleImageProThread::do_image_process()
     } else {
         const int group = order.press.tileGroup;
         const bool pages = order.press.forPageList;
-        const TaskReport report{[=](const QPixmap &thumbnail) {
-                                    emit sg_scalePictureFinished(group, pages, thumbnail);
-                                },
-                                [=](const OnePicture &picture) {
-                                    emit sg_onePictureFinished(group, pages, picture.pixmap,
-                                                               picture.strFile, false, false,
-                                                               picture.jsButtons);
-                                }};
+        TaskReport report;
+        report.earlyLook = [=](const QPixmap &thumbnail) {
+            emit sg_scalePictureFinished(group, pages, thumbnail);
+        };
+        report.picture = [=](const OnePicture &made) {
+            emit sg_onePictureFinished(group, pages, made.pixmap, made.strFile, false, false,
+                                       made.jsButtons);
+        };
         Guarded(__FUNCTION__, [&] {
             CaptureTask task(order, m_dpi, {m_iScaleWidth, m_iScaleHeight}, report);
             task.Run(std::move(m_matBuffer), m_savingTurn.get());
         });
-        emit sg_oneTaskFinished(order.press.tileGroup, order.press.forPageList, false);
+        emit sg_oneTaskFinished(group, pages, false);
     }
     m_matBuffer.release();
     emit sg_taskProcessFinished(std::exchange(m_iTaskId, 0));

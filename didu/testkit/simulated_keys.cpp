@@ -64,6 +64,7 @@ void SimulatedKey::Private::MakeOlder(size_t index, const std::function<void()> 
     setenv("DIDU_LEGACYKEY_SETTINGS", ExampleSecretsFile().c_str(), 0);
     const OlderKeyOptions &older = *options.older;
     OlderKey::Settings settings;
+    settings.kind = older.kind;
     settings.shortFrames = older.shortFrames;
     settings.type = older.type;
     settings.serial = {0x01, 0x02, 0x0A, 0x0B, 0x0C, 0x0D, 0x0E, static_cast<uint8_t>(index)};
@@ -71,6 +72,7 @@ void SimulatedKey::Private::MakeOlder(size_t index, const std::function<void()> 
     settings.flash = older.flash;
     settings.sectors = older.sectors;
     settings.sectorsInPage = older.sectorsInPage;
+    settings.secureSectors = older.secureSectors;
     if (older.hasCardSystem)
         settings.cardSystem = [=](const CardSystem::Chip &chip) {
             return std::make_unique<SimulatedCardSystem>(

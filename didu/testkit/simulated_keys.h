@@ -1,11 +1,11 @@
 #pragma once
 
 #include "didu/testkit/faults.h"
-#include "didu/testkit/firmware.h"
 
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 // Security keys that exist only below the system-call line: the code under test finds them in /sys
 // and /dev, and speaks to them as to real ones.
@@ -43,12 +43,14 @@ struct OlderKeyOptions
         UsbCcid,
     };
     Connection connection = ScsiGeneric;
+    std::string kind = "MSC"; // as its inquiry tells: "MSC", "HID" or "CCID"
     bool shortFrames = false; // 250 bytes instead of 4096
     int type = 1;             // 1 to 3: how it frames answers and addresses sectors
     std::string customSerial; // up to 24 characters; empty: none, only the chip's 8 bytes
     std::string flash;        // the file of its flash memory; empty: one without name
     unsigned sectors = 1 << 20;
     unsigned sectorsInPage = 8;
+    unsigned secureSectors = 0; // of a disk for the security officer, who can only log in with one
 
     bool hasCardSystem = true;    // else it only guards its hidden area
     std::string chip = "SIMCHIP"; // its name, by which programs know its limits: "HS08K", ...
@@ -91,9 +93,10 @@ public:
     void ResetCounts();
 
     // The next random numbers of the key: challenges, private keys, secret numbers of signatures.
-    void QueueRandom(const Bytes &bytes);
+    void QueueRandom(const std::vector<uint8_t> &bytes);
     // Puts a file into a folder of the hidden area under any name at all, also "../x".
-    bool Plant(const std::string &folder, const std::string &name, const Bytes &data);
+    bool Plant(const std::string &folder, const std::string &name,
+               const std::vector<uint8_t> &data);
 
     int OpenCount() const; // descriptors that programs hold open
 

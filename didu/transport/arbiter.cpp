@@ -14,13 +14,23 @@
 namespace
 {
 
+using std::chrono::microseconds;
 using std::chrono::milliseconds;
 
 constexpr milliseconds kUsualPatience{30000};
 constexpr milliseconds kUsualLease{5000};
 constexpr milliseconds kOneCommand{100};
-constexpr uint32_t kBetweenLooksMs = 20;
+constexpr milliseconds kBetweenLooks{20};
+// Each change of programs costs the key some commands, among them PINs, which wear its memory. So a
+// program that is busy with it keeps it for a turn, though others wait.
+constexpr microseconds kTurn{50000};
+constexpr milliseconds kRest{1}; // whoever does nothing for so long isn't busy
 constexpr size_t kNonceLength = 8;
+
+int64_t Now()
+{
+    return std::chrono::duration_cast<microseconds>(Clock::now().time_since_epoch()).count();
+}
 
 milliseconds PatienceOfEnvironment()
 {
@@ -116,13 +126,33 @@ uint32_t KeyArbiter::LockWhenFree(Clock::time_point deadline)
     while (true) {
         if (const uint32_t result = Lock(deadline))
             return result;
-        if (!m_longLock.IsHeldElsewhere())
+        const milliseconds time = TimeToWait();
+        if (time == milliseconds(0))
             return SAR_OK;
         m_block.Unlock();
         if (Clock::now() >= deadline)
             return SAR_TIMEOUTERR;
-        pal_sleep_ms(kBetweenLooksMs);
+        pal_sleep_ms(static_cast<uint32_t>(time.count()));
     }
+}
+
+// Before another process gives the key away; 0 when it is free.
+milliseconds KeyArbiter::TimeToWait()
+{
+    if (m_longLock.IsHeldElsewhere())
+        return kBetweenLooks;
+    const KeyFacts &facts = m_block.Facts();
+    const int64_t now = Now();
+    const bool isBusy = facts.lastUser != 0 && facts.lastUser != ProcessToken() &&
+                        now < facts.endOfTurn &&
+                        now < facts.lastRelease + microseconds(kRest).count();
+    return isBusy ? kRest : milliseconds(0);
+}
+
+void KeyArbiter::Leave()
+{
+    m_block.Facts().lastRelease = Now();
+    m_block.Unlock();
 }
 
 uint32_t KeyArbiter::Enter(msc_handle *handle, Transport &key, const KeyCommand &command,
@@ -233,6 +263,7 @@ uint32_t KeyArbiter::ClearLogins(Transport &key)
             return answer.transport == MSC_GONE ? SAR_DEVICE_REMOVED : SAR_FAIL;
     }
     facts.lastUser = m_process;
+    facts.endOfTurn = Now() + kTurn.count();
     return SAR_OK;
 }
 
@@ -292,6 +323,6 @@ uint32_t KeyArbiter::TakeLongLock(msc_handle *handle, uint32_t timeoutMs, bool h
         }
         if (timeoutMs != kWithoutLimit && Clock::now() >= deadline)
             return SAR_TIMEOUTERR;
-        pal_sleep_ms(kBetweenLooksMs);
+        pal_sleep_ms(static_cast<uint32_t>(kBetweenLooks.count()));
     }
 }

@@ -12,6 +12,8 @@
 // them go the PINs.
 class KeyArbiter
 {
+    using milliseconds = std::chrono::milliseconds;
+
 public:
     explicit KeyArbiter(const std::string &namingKey);
     static std::shared_ptr<KeyArbiter> Of(const std::string &namingKey);
@@ -24,7 +26,7 @@ public:
                      const std::string &application, int32_t timeoutMs);
     void Note(msc_handle *handle, Transport &key, const KeyCommand &command, uint32_t result,
               const std::string &application);
-    void Leave() { m_block.Unlock(); }
+    void Leave();
 
     // Their caller may have the key already. The nonce is null when the key has none.
     void NoteConnection(const uint8_t *nonce, bool hasKey);
@@ -35,13 +37,14 @@ public:
 private:
     uint32_t Lock(Clock::time_point deadline);
     uint32_t LockWhenFree(Clock::time_point deadline);
+    milliseconds TimeToWait();
     void BeginAnew(const KeyFacts &facts);
     uint32_t Reconnect(Transport &key);
     bool NoteNonce(const uint8_t *nonce); // true when the key has restarted
     uint32_t ClearLogins(Transport &key);
     uint32_t CheckFile(msc_handle *handle, const KeyCommand &command);
 
-    const std::chrono::milliseconds m_patience; // with other processes
+    const milliseconds m_patience; // with other processes
     KeyBlock m_block;
     KeySession m_session;
     LongLock m_longLock;

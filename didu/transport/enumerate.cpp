@@ -1,8 +1,8 @@
 #include "didu/transport/enumerate.h"
 
+#include "didu/shared/shared_file.h"
 #include "didu/transport/key_names.h"
 #include "didu/transport/key_wire.h"
-#include "didu/transport/shared_file.h"
 
 #include <algorithm>
 #include <cstring>

@@ -14,6 +14,8 @@ using Clock = std::chrono::steady_clock;
 struct KeyFacts
 {
     uint64_t lastUser;       // the process whose state the key holds; 0 when nobody's
+    int64_t endOfTurn;       // until then he may go on, though others wait,
+    int64_t lastRelease;     // unless he lets the key rest; both microseconds of Clock
     uint64_t bootGeneration; // grows when the key's firmware is found to have restarted
     uint8_t nonce[8];        // of its last start
     uint32_t hasNonce;

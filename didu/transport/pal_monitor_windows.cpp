@@ -1,5 +1,5 @@
+#include "didu/shared/windows_handle.h"
 #include "didu/transport/enumerate.h"
-#include "didu/transport/windows_handle.h"
 
 #include <algorithm>
 #include <cfgmgr32.h>

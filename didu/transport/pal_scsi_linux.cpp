@@ -1,6 +1,6 @@
+#include "didu/shared/without_signals.h"
 #include "didu/transport/keylink.h"
 #include "didu/transport/pal.h"
-#include "didu/transport/without_signals.h"
 
 #include <algorithm>
 #include <cerrno>

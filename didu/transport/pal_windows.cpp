@@ -1,7 +1,7 @@
 #include "common/windows_text.h"
+#include "didu/shared/windows_handle.h"
 #include "didu/transport/keylink.h"
 #include "didu/transport/pal.h"
-#include "didu/transport/windows_handle.h"
 
 #include <cstring>
 #include <fcntl.h>

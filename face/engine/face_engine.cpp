@@ -10,7 +10,6 @@ namespace
 {
 
 constexpr float kScaleStep = 0.709F; // halves the area from one scale to the next
-constexpr int kPlacedFace = 112;
 
 double DistanceFromMiddle(const cv::Rect &face, const cv::Size &picture)
 {
@@ -38,10 +37,11 @@ std::unique_ptr<FaceEngine> FaceEngine::Load(const std::string &folder)
     if (!engine->m_detector || !engine->m_eyeFinder || !engine->m_extractor.IsReady())
         return nullptr;
     // The first feature tells its size, and that the network works.
-    const std::vector<unsigned char> blank(3 * kPlacedFace * kPlacedFace);
-    std::vector<float> feature(blank.size());
-    if (engine->m_extractor.ExtractFeature(blank.data(), kPlacedFace, kPlacedFace, 3,
-                                           feature.data()) != 0)
+    const cv::Mat blank(engine->m_extractor.Height(), engine->m_extractor.Width(), CV_8UC3,
+                        cv::Scalar::all(0));
+    std::vector<float> feature(blank.total() * 3);
+    if (engine->m_extractor.ExtractFeature(blank.data, blank.cols, blank.rows, 3, feature.data()) !=
+        0)
         return nullptr;
     engine->m_featureSize = size_t(engine->m_extractor.FeatureDim());
     return engine;

@@ -8,6 +8,7 @@ namespace
 {
 
 constexpr int64_t kMostPixels = 100000000;
+constexpr int kMostScans = 100; // progressive pictures have about ten
 
 using Bytes = std::basic_string_view<unsigned char>;
 
@@ -42,6 +43,16 @@ int64_t PixelsOfJpeg(Bytes data)
     return 0;
 }
 
+// Each scan of a JPEG goes over the whole picture: a small file with thousands would take hours.
+bool HasTooManyScans(Bytes data)
+{
+    static const unsigned char kStartOfScan[] = {0xFF, 0xDA}; // never occurs within a scan
+    int scans = 0;
+    for (size_t at = 0; (at = data.find(kStartOfScan, at, 2)) != data.npos; ++at)
+        ++scans;
+    return scans > kMostScans;
+}
+
 int64_t PixelCount(Bytes data)
 {
     const auto startsWith = [&](std::string_view magic) {
@@ -51,7 +62,7 @@ int64_t PixelCount(Bytes data)
                });
     };
     if (startsWith("\xFF\xD8\xFF"))
-        return PixelsOfJpeg(data);
+        return HasTooManyScans(data) ? 0 : PixelsOfJpeg(data);
     if (startsWith("\x89PNG\r\n\x1A\n"))
         return BigEndian(data, 16, 4) * BigEndian(data, 20, 4);
     if (startsWith("BM")) // the height is negative when the first row comes first

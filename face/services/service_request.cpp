@@ -13,6 +13,7 @@ namespace
 {
 
 constexpr off_t kLargestFile = 100 << 20;
+constexpr size_t kMostFields = 16; // no command has more
 
 bool IsReadable(const std::string &path)
 {
@@ -37,7 +38,7 @@ std::vector<std::string_view> SplitRequest(std::string_view text)
     for (;;) {
         const size_t end = text.find(kSeparator);
         fields.push_back(text.substr(0, end));
-        if (end == text.npos)
+        if (end == text.npos || fields.size() > kMostFields)
             return fields;
         text.remove_prefix(end + kSeparator.size());
     }

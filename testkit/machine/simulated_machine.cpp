@@ -50,14 +50,26 @@ public:
     void Vanished(const void *client) override
     {
         const auto found = m_opened.find(client);
+        if (found == m_opened.end())
+            return; // after the end
         if (found->second)
             found->second->Vanished(client);
         m_opened.erase(found);
     }
 
+    // The machine ends, whoever has the node open. On the devices' thread.
+    void Close()
+    {
+        Plug(nullptr);
+        while (!m_opened.empty())
+            Vanished(m_opened.begin()->first);
+    }
+
     void Handle(UMockdevIoctlClient *client) override
     {
-        const std::shared_ptr<DeviceNode> device = m_opened[client];
+        const auto found = m_opened.find(client);
+        const std::shared_ptr<DeviceNode> device =
+            found == m_opened.end() ? nullptr : found->second;
         if (device)
             device->Handle(client);
         else
@@ -89,6 +101,11 @@ SimulatedMachine::SimulatedMachine() : m_testbed(umockdev_testbed_new())
 
 SimulatedMachine::~SimulatedMachine()
 {
+    // Devices have threads of their own, which must not outlive the program's libraries.
+    CallOnDeviceThread([this] {
+        for (const auto &[node, socket] : m_sockets)
+            socket->Close();
+    });
     g_object_unref(m_testbed);
 }
 

@@ -50,3 +50,9 @@ struct MergeOrder : OutputRule
         MergeMark::List(self.mark, member);
     }
 };
+
+// An order that is none for a merge is one for a capture.
+inline bool IsMerge(const QJsonObject &order)
+{
+    return FromJson<MergeOrder>(order).kind > MERGE_NONE;
+}

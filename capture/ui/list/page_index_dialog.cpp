@@ -61,7 +61,7 @@ void CMultiPageIdxEditDlg::CreateConnect()
     connect(m_pRadioPage, &QRadioButton::toggled, m_pEditPage, &QLineEdit::setEnabled);
 }
 
-void CMultiPageIdxEditDlg::accept()
+void CMultiPageIdxEditDlg::CollectChangePageNoMsg()
 {
     const int position = m_pComboBoxPosition->currentIndex();
     if (m_pRadioFirstPage->isChecked())

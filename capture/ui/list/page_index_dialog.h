@@ -15,10 +15,13 @@ class CMultiPageIdxEditDlg : public QDialog
 public:
     explicit CMultiPageIdxEditDlg(QWidget *parent);
 
-    void accept() override; // says the place, and stays open
+    void accept() override { CollectChangePageNoMsg(); } // and stays open
 
 signals:
     void SendChangePageNumMsg(int iPos, int iPageNo); // 0 before, 1 after; page -2 is the last
+
+private slots:
+    void CollectChangePageNoMsg();
 
 private:
     void SetupUI();

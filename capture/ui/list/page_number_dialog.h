@@ -21,6 +21,10 @@ public:
 
     void accept() override; // only an input that makes sense
 
+private slots:
+    void onclick_ok() { accept(); }
+    void onclick_cancel() { reject(); }
+
 private:
     void SetupUI();
 

@@ -3,7 +3,6 @@
 #include "capture/base/settings.h"
 #include "capture/pipeline/capture_order.h"
 #include "capture/pipeline/ways_to_cut.h"
-#include "capture/ui/file_name_dialog.h"
 #include "capture/ui/mainwindow/buttons_box.h"
 #include "capture/ui/mainwindow/capture_run.h"
 #include "capture/ui/mainwindow/captures.h"
@@ -23,9 +22,10 @@ void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
 {
     CaptureOrder order(jsRule);
     int &cutType = order.rule.cutType;
-    if (!FindWayToCut(cutType))
+    const WayToCut *way = FindWayToCut(cutType);
+    if (!way)
         return;
-    if (g_bNoBookFlatten && cutType == CUT_BOOK)
+    if (way->isForBooks && g_bNoBookFlatten)
         cutType = CUT_NONE;
     EndCaptureRun();
 
@@ -34,7 +34,7 @@ void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
     m_pFunctions->SetData(m_jsCurrentRule);
     m_pFunctions->setVisible(order.rule.device == 0);
     ApplyRuleToPreview();
-    m_cards->BeginRun(order.rule.mergeCards);
+    CheckCardMergeMode();
 }
 
 void VidorraQTMainWindow::ApplyRuleToPreview()
@@ -147,14 +147,14 @@ bool VidorraQTMainWindow::SingleShot()
 bool VidorraQTMainWindow::CaptureImage(QJsonObject jsRule, bool bFromFile)
 {
     if (jsRule.isEmpty() || m_bCapturing || m_bClosing ||
-        !Shutter::MinimumTimePassed(Shutter::kMinimumSpacing))
+        !MinimumTimePassed(Shutter::kMinimumSpacing))
         return false;
     const QScopedValueRollback<bool> capturing(m_bCapturing, true);
 
     m_pFunctions->GetData(jsRule);
     CaptureOrder order(jsRule);
     if (order.rule.nameRule == CUSTOM_NAME) {
-        order.rule.customName = AskForFileName();
+        order.rule.customName = GetCustomFileNameByPopDlg();
         if (order.rule.customName->isEmpty())
             return false;
     }

@@ -8,7 +8,6 @@
 #include "capture/pipeline/file_formats.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/list_panel.h"
-#include "capture/ui/mainwindow/shutter.h"
 #include "capture/ui/open_file.h"
 #include "capture/ui/tell.h"
 
@@ -58,7 +57,7 @@ void VidorraQTMainWindow::on_help()
 
 void VidorraQTMainWindow::on_check_tamper_proof()
 {
-    const QString path = m_shutter->AskForInputFile();
+    const QString path = GetInputFileNameByPopDlg();
     if (!path.isEmpty())
         Tell(this, "", ZTool::CheckFileTamperProof(path) ? tr("file is ok") : tr("file is not ok"));
 }

@@ -76,7 +76,7 @@ bool Configuration::LoadStored(const QString &path)
     QJsonObject document;
     const int result = Read(path, document);
     if (result != 0 || document.isEmpty()) {
-        LogWarning(QString("Load data failed:%1").arg(result));
+        LogNote(QString("Load data failed:%1, %2").arg(QString::number(result), path));
         if (QFileInfo::exists(path))
             SetDamagedAside(path);
         return false;

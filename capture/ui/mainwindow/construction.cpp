@@ -5,7 +5,6 @@
 #include "capture/ui/mainwindow/capture_run.h"
 #include "capture/ui/mainwindow/captures.h"
 #include "capture/ui/mainwindow/card_merge.h"
-#include "capture/ui/mainwindow/corner_message.h"
 #include "capture/ui/mainwindow/device_watch.h"
 #include "capture/ui/mainwindow/list_panel.h"
 #include "capture/ui/mainwindow/merges.h"
@@ -57,7 +56,7 @@ void VidorraQTMainWindow::StartWork()
     const CaptureRun::Owner owner{
         [this] { return SingleShot(); },
         [this] { return Section<TimedShots>(m_config.Settings()).seconds; },
-        [this](const QString &text) { m_pRunMessage->Say(text); }};
+        [this](const QString &text) { RefreshContinuousInfo(text.isEmpty(), text); }};
     m_run = std::make_unique<CaptureRun>(owner, m_pVideoFrame);
     m_deviceWatch = std::make_unique<DeviceWatch>(
         [this] { return m_pVideoFrame->GetCurrentDeviceStatus() == 0; });
@@ -68,9 +67,11 @@ void VidorraQTMainWindow::ConnectWork()
     using Window = VidorraQTMainWindow;
     connect(m_captures.get(), &Captures::FolderMissing, this, &Window::on_savePathMissing);
     connect(m_captures.get(), &Captures::Merged, this, &Window::on_mergedImageFinish);
-    connect(m_cards.get(), &CardMerge::Message, m_pCardMessage,
-            [this](const QString &text) { m_pCardMessage->Say(text); });
-    connect(m_ocr.get(), &OcrMerge::Message, m_pOcrMessage, &CornerMessage::Say);
+    connect(m_cards.get(), &CardMerge::Message, this,
+            [this](const QString &text) { RefreshCardMergeTooltip(text.isEmpty(), text); });
+    connect(m_ocr.get(), &OcrMerge::Message, this, [this](const QString &text, bool isLast) {
+        RefreshOCRMergeTooltip(false, text, isLast);
+    });
     connect(m_deviceWatch.get(), &DeviceWatch::Looking, this, &Window::sg_deviceStatusChanged);
     connect(m_deviceWatch.get(), &DeviceWatch::CameraFound, m_pVideoFrame,
             &CVideoFrame::on_newDeviceConnected);

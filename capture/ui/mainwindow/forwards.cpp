@@ -2,16 +2,20 @@
 
 #include "capture/ui/mainwindow/main_window.h"
 
+#include "capture/base/rules/capture_rule.h"
 #include "capture/base/ztool.h"
+#include "capture/ui/file_name_dialog.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/capture_run.h"
 #include "capture/ui/mainwindow/captures.h"
+#include "capture/ui/mainwindow/card_merge.h"
 #include "capture/ui/mainwindow/corner_message.h"
 #include "capture/ui/mainwindow/device_watch.h"
 #include "capture/ui/mainwindow/list_panel.h"
 #include "capture/ui/mainwindow/merges.h"
 #include "capture/ui/mainwindow/ocr_merge.h"
 #include "capture/ui/mainwindow/renaming.h"
+#include "capture/ui/mainwindow/shutter.h"
 
 using Window = VidorraQTMainWindow;
 
@@ -47,6 +51,31 @@ int Window::RenameAllImage(QList<CGraphicsModule *> modules, QJsonObject jsSetti
 }
 
 // ---- Captures
+
+bool Window::MinimumTimePassed(int iMilliseconds)
+{
+    return Shutter::MinimumTimePassed(iMilliseconds);
+}
+
+QString Window::GetCustomFileNameByPopDlg()
+{
+    return AskForFileName();
+}
+
+QString Window::GetInputFileNameByPopDlg()
+{
+    return m_shutter->AskForInputFile();
+}
+
+bool Window::AddImageTask(cv::Mat frame, QJsonObject jsRules)
+{
+    return m_captures->Add(frame, jsRules);
+}
+
+void Window::RefreshContinuousInfo(bool bHide, QString strText)
+{
+    m_pRunMessage->Say(bHide ? QString() : strText);
+}
 
 void Window::on_setFileAsImageInput()
 {
@@ -95,6 +124,11 @@ void Window::on_refreshDevice()
 
 // ---- Lists
 
+CGraphicsModule *Window::NewGraphicsModule(OnePicture picture, bool)
+{
+    return m_captures->MakeTile(picture);
+}
+
 void Window::on_newModuleAdded(CGraphicsModule *pModule)
 {
     connect(pModule, &CGraphicsModule::sg_doOCR, this, &Window::on_doOCR);
@@ -141,6 +175,42 @@ void Window::on_timeoutSplitterMoving()
 
 // ---- Merges and texts
 
+QString Window::GetMergedFileName(QJsonObject &jsMergeSettings)
+{
+    return Merges::NewName(FromJson<MergeSettings>(jsMergeSettings), *this);
+}
+
+void Window::CheckCardMergeMode()
+{
+    m_cards->BeginRun(FromJson<CaptureRule>(m_jsCurrentRule).mergeCards);
+}
+
+void Window::OnCardMergeMode(CGraphicsModule *pModule)
+{
+    m_cards->AddSide(pModule, m_pLists->ShowsPages(), m_cards->GetRun());
+}
+
+void Window::RefreshCardMergeTooltip(bool bHide, QString strText)
+{
+    m_pCardMessage->Say(bHide ? QString() : strText);
+}
+
+void Window::DoOCRMerge(int iType)
+{
+    m_ocr->Merge(iType);
+}
+
+bool Window::DoMultiOCR(int iType, QList<CGraphicsModule *> modules)
+{
+    return m_ocr->Recognize(iType, modules);
+}
+
+void Window::RefreshOCRMergeTooltip(bool bHide, QString strText, bool bAutoHide)
+{
+    constexpr int kMessageTime = 5000;
+    m_pOcrMessage->Say(bHide ? QString() : strText, bAutoHide ? kMessageTime : 0);
+}
+
 void Window::on_mergeTB()
 {
     m_merges->Merge(MERGE_TOP_BOTTOM);
@@ -168,12 +238,12 @@ void Window::on_mergeOfd()
 
 void Window::on_mergeWord()
 {
-    m_ocr->Merge(0);
+    DoOCRMerge(0);
 }
 
 void Window::on_mergeDoublePdf()
 {
-    m_ocr->Merge(1);
+    DoOCRMerge(1);
 }
 
 void Window::on_doOCR(CGraphicsModule *pModule)

@@ -48,7 +48,7 @@ void VidorraQTMainWindow::SetupUI()
         exit(-1);
     }
     setObjectName("VidorraQTMainWindow");
-    setAttribute(Qt::WA_Hover); // for its borders
+    m_borders.setSupportStretch(true);
     setWindowFlags(Qt::FramelessWindowHint);
     setPalette(QPalette(QColor(255, 255, 255)));
     setMinimumSize(1250, 715);

@@ -30,6 +30,7 @@ class QToolButton;
 class Shutter;
 class ZFloatButton;
 class ZFunctionsContainer;
+struct OnePicture;
 
 // The capture application's one window. main builds it, shows it, runs the event loop and destroys
 // it; a restart does so again. It lives on the main thread.
@@ -168,6 +169,21 @@ private:
     void EndCaptureRun();
     bool SingleShot(); // true when the capture was accepted
     bool CaptureImage(QJsonObject jsRule, bool bFromFile);
+
+    // forwards.cpp
+    static bool MinimumTimePassed(int iMilliseconds);
+    QString GetCustomFileNameByPopDlg();
+    QString GetInputFileNameByPopDlg();
+    QString GetMergedFileName(QJsonObject &jsMergeSettings);
+    bool AddImageTask(cv::Mat frame, QJsonObject jsRules);
+    CGraphicsModule *NewGraphicsModule(OnePicture picture, bool bIsMultiPage);
+    void CheckCardMergeMode();
+    void OnCardMergeMode(CGraphicsModule *pModule);
+    void DoOCRMerge(int iType);
+    bool DoMultiOCR(int iType, QList<CGraphicsModule *> modules);
+    void RefreshContinuousInfo(bool bHide, QString strText);
+    void RefreshCardMergeTooltip(bool bHide, QString strText);
+    void RefreshOCRMergeTooltip(bool bHide, QString strText, bool bAutoHide);
 
     bool m_bReady = false;
     const QString m_strConfigPath;

@@ -20,7 +20,6 @@ namespace
 {
 
 constexpr int kMergeCheckInterval = 1000;
-constexpr int kMessageTime = 5000;
 
 // Answers come back long after the request, perhaps to a tile that has gone: so the task carries
 // the tile's number, which is never used again, and the tile is looked for.
@@ -166,10 +165,10 @@ void OcrMerge::Merge(int iType)
     auto setting = Section<OcrSettings>(m_config.Settings());
     setting.resultType = iType;
     if (!Recognize(iType, modules, ToJson(setting))) {
-        emit Message(tr("merge ocr failed, view log for more information."), kMessageTime);
+        emit Message(tr("merge ocr failed, view log for more information."), true);
         return;
     }
-    emit Message(tr("doing ocr now, it may cost for a long time, please wait."), 0);
+    emit Message(tr("doing ocr now, it may cost for a long time, please wait."), false);
     m_iType = iType;
     m_pages.clear();
     for (CGraphicsModule *module : modules)
@@ -202,18 +201,18 @@ void OcrMerge::CheckPages()
         return;
 
     m_timer.stop();
-    emit Message(tr("OCR finished, merging ocr result now"), 0);
-    if (!AddMergeTask(m_iType))
-        emit Message(tr("OCR merge failed. View log for more information"), kMessageTime);
+    emit Message(tr("OCR finished, merging ocr result now"), false);
+    if (!AddOCRMergeTask(m_iType))
+        emit Message(tr("OCR merge failed. View log for more information"), true);
     else if (m_lists.ShowsPages())
         m_lists.ShowOther(); // the merge's tile is in the other list
     EnablePages(true);
 }
 
-bool OcrMerge::AddMergeTask(int iType)
+bool OcrMerge::AddOCRMergeTask(int iType)
 {
     const auto fail = [](const QString &why, int line = __builtin_LINE()) {
-        LogError(why, "AddMergeTask", line);
+        LogError(why, "AddOCRMergeTask", line);
         return false;
     };
     if (m_pages.isEmpty())
@@ -274,9 +273,9 @@ void OcrMerge::Finish(QJsonObject jsTask)
     if (m_pages.isEmpty())
         return;
     if (m_pages.contains(module))
-        emit Message(tr("No.%1 is finished, OCR next now").arg(module->GetPageNumber()), 0);
+        emit Message(tr("No.%1 is finished, OCR next now").arg(module->GetPageNumber()), false);
     else if (module == m_pResult)
-        emit Message(FinishMerge(jsTask), kMessageTime);
+        emit Message(FinishMerge(jsTask), true);
 }
 
 // Answers what to tell the operator.

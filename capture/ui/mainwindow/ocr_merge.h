@@ -33,12 +33,12 @@ public slots:
     void CheckPages(); // have all been recognised?
 
 signals:
-    void Message(QString strText, int iMilliseconds); // 0: until the next
+    void Message(QString strText, bool bIsLast); // of this merge
 
 private:
     void Recognize(CGraphicsModule *pModule, const QJsonObject &setting);
     bool Recognize(int iType, const QList<CGraphicsModule *> &modules, const QJsonObject &setting);
-    bool AddMergeTask(int iType);
+    bool AddOCRMergeTask(int iType);
     QString FinishMerge(const QJsonObject &jsTask);
     void EnablePages(bool bEnable);
 

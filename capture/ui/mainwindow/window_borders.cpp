@@ -2,7 +2,6 @@
 
 #include <QGuiApplication>
 #include <QMouseEvent>
-#include <QWidget>
 #include <QWindow>
 
 namespace
@@ -47,7 +46,7 @@ bool IsStretchedBySystem()
 
 WindowStretchRectState WindowBorders::s_state = NO_SELECT;
 
-WindowStretchRectState WindowBorders::StateAt(QPoint position) const
+WindowStretchRectState WindowBorders::getCurrentStretchState(QPoint position) const
 {
     if (m_window.isMaximized() || !m_window.rect().contains(position))
         return NO_SELECT;
@@ -65,11 +64,16 @@ WindowStretchRectState WindowBorders::StateAt(QPoint position) const
 void WindowBorders::Hover(QPoint position)
 {
     if (m_pressing && !m_window.isMaximized()) {
-        Stretch(position);
+        updateWindowSize(position);
         return;
     }
-    s_state = StateAt(position);
-    m_window.setCursor(BorderOf(s_state).cursor);
+    s_state = getCurrentStretchState(position);
+    updateMouseStyle(s_state);
+}
+
+void WindowBorders::updateMouseStyle(WindowStretchRectState state)
+{
+    m_window.setCursor(BorderOf(state).cursor);
 }
 
 void WindowBorders::Press(const QMouseEvent &event)
@@ -85,7 +89,7 @@ void WindowBorders::Press(const QMouseEvent &event)
     m_pressGeometry = m_window.geometry();
 }
 
-void WindowBorders::Stretch(QPoint position)
+void WindowBorders::updateWindowSize(QPoint position)
 {
     const QPoint moved = m_window.mapToGlobal(position) - m_pressPoint;
     const Qt::Edges edges = BorderOf(s_state).edges;

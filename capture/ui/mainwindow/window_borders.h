@@ -4,6 +4,7 @@
 
 #include <QPoint>
 #include <QRect>
+#include <QWidget>
 
 class QMouseEvent;
 
@@ -13,6 +14,9 @@ class WindowBorders
 public:
     explicit WindowBorders(QWidget &window) : m_window(window) {}
 
+    void setSupportStretch(bool bSupport) { m_window.setAttribute(Qt::WA_Hover, bSupport); }
+    bool getSupportStretch() const { return m_window.testAttribute(Qt::WA_Hover); }
+
     void Hover(QPoint position); // the mouse is there, inside the window
     void Press(const QMouseEvent &event);
     void Release() { m_pressing = false; }
@@ -21,8 +25,9 @@ public:
     static WindowStretchRectState State() { return s_state; }
 
 private:
-    WindowStretchRectState StateAt(QPoint position) const;
-    void Stretch(QPoint position);
+    WindowStretchRectState getCurrentStretchState(QPoint position) const;
+    void updateMouseStyle(WindowStretchRectState state);
+    void updateWindowSize(QPoint position);
 
     static WindowStretchRectState s_state;
 

@@ -1,5 +1,8 @@
 #pragma once
 
+#include "didu/shared/sm3.h"
+#include "didu/shared/sm4.h"
+
 #include <cstdint>
 
 // Digests and ciphers without a cryptographic library, as the Windows builds need them: SHA-1
@@ -20,30 +23,23 @@ struct SHA1Context
 void SHA1Reset(SHA1Context *context);
 void SHA1Input(SHA1Context *context, const unsigned char *message_array, unsigned int length);
 int SHA1Result(SHA1Context *context); // 1, or 0 for a corrupted one
-void SHA1(unsigned char *pbIn, int nLen, unsigned char *pbHash);
+void SHA1(const unsigned char *pbIn, int nLen, unsigned char *pbHash);
 
-struct sch_context
-{
-    uint32_t total[2]; // bytes so far, low word first
-    uint32_t state[8];
-    uint8_t buffer[64];
-};
+// These give 0, or 1 for bad arguments.
+int tcm_sch_hash(unsigned int datalen_in, const unsigned char *pdata_in, unsigned char *digest);
+int tcm_hmac(const unsigned char *text, unsigned int text_len, const unsigned char *key,
+             unsigned int key_len, unsigned char *digest);
+int tcm_kdf(unsigned char *key, int klen, const unsigned char *z, int zlen);
 
-// Those that give a number give 0, or 1 for bad arguments.
-void tcm_sch_starts(sch_context *context);
-void tcm_sch_update(sch_context *context, unsigned char *input, unsigned int length);
-void tcm_sch_finish(sch_context *context, unsigned char *digest);
-int tcm_sch_hash(unsigned int datalen_in, unsigned char *pdata_in, unsigned char *digest);
-int tcm_hmac(unsigned char *text, unsigned int text_len, unsigned char *key, unsigned int key_len,
-             unsigned char *digest);
-int tcm_kdf(unsigned char *key, int klen, unsigned char *z, int zlen);
-
-int SMS4KeyExpansion(unsigned char *pbKey, unsigned int *puRK);
-int SMS4EncryptECB(unsigned char *pbKey, unsigned char *pbInData, unsigned int uInDataLen,
-                   unsigned char *pbOutData);
-int SMS4DecryptECB(unsigned char *pbKey, unsigned char *pbInData, unsigned int uInDataLen,
-                   unsigned char *pbOutData);
-unsigned int tcm_sms4_encrypt(unsigned char *IV, unsigned char *input, unsigned int inputLen,
-                              unsigned char *output, unsigned char *key);
-unsigned int tcm_sms4_decrypt(unsigned char *IV, unsigned char *input, unsigned int inputLen,
-                              unsigned char *output, unsigned char *key);
+// SM4 in ECB and CBC mode without padding: lengths are multiples of 16. Input and output may be the
+// same place.
+int SMS4EncryptECB(const unsigned char *pbKey, const unsigned char *pbInData,
+                   unsigned int uInDataLen, unsigned char *pbOutData);
+int SMS4DecryptECB(const unsigned char *pbKey, const unsigned char *pbInData,
+                   unsigned int uInDataLen, unsigned char *pbOutData);
+unsigned int tcm_sms4_encrypt(const unsigned char *IV, const unsigned char *input,
+                              unsigned int inputLen, unsigned char *output,
+                              const unsigned char *key);
+unsigned int tcm_sms4_decrypt(const unsigned char *IV, const unsigned char *input,
+                              unsigned int inputLen, unsigned char *output,
+                              const unsigned char *key);

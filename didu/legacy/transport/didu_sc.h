@@ -4,7 +4,8 @@
 
 // The transport of the older keys: finds them, opens them by the name that their slot in the shared
 // device list gives them, and carries command APDUs and sectors of the hidden area. Compiled into
-// each library of the older generation; on Windows the same functions come from DIduSC.dll.
+// each library of the older generation, which links didu_legacy_transport; on Windows the same
+// functions come from DIduSC.dll. Any thread may call them.
 //
 // Results are HAFS_ codes (see hafs_codes.h), besides the ones below; others are errno values and
 // SCSI status bytes of an exchange that failed.
@@ -42,7 +43,9 @@ unsigned long DIduSCTransmitEx(int hDevice, unsigned char *pbCommand, unsigned l
                                unsigned long *pulOutDataLen);
 
 // From Begin to End no other thread or process exchanges anything with the key. To be held from a
-// challenge to its proof: a foreign challenge in between makes a right PIN count as wrong.
+// challenge to its proof: a foreign challenge in between makes a right PIN count as wrong. The
+// thread that has begun may begin again, and ends as often; it must not use the key by another
+// handle meanwhile.
 unsigned long DIduSCBeginTransaction(int hDevice);
 unsigned long DIduSCEndTransaction(int hDevice);
 

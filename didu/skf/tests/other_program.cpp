@@ -55,6 +55,15 @@ void OtherProgram::Kill()
         kill(m_process, SIGKILL);
 }
 
+#ifdef __SANITIZE_THREAD__
+// Libraries that were built without the sanitizer open and close files behind its back, and it
+// misses the locking of a mutex whose owner died.
+extern "C" const char *__tsan_default_suppressions()
+{
+    return "race:libglib\nrace:libumockdev\nrace:libudev\nrace:libstdc++\nmutex:KeyBlock\n";
+}
+#endif
+
 int main(int argc, char **argv)
 {
     if (argc == 4 && std::string(argv[1]) == "--program")

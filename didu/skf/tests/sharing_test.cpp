@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <cstring>
+#include <sys/wait.h>
 #include <unistd.h>
 
 // Several programs use one key.
@@ -110,6 +111,20 @@ TEST_F(Sharing, KeepsEachLoginToItsProgram)
     EXPECT_EQ(OtherProgram("thief", "First").Result(), 0);
     EXPECT_EQ(Sign(signer), 0u);
     EXPECT_EQ(OtherProgram("second user").Result(), 0);
+    EXPECT_EQ(Sign(signer), 0u);
+}
+
+TEST_F(Sharing, KeepsALoginFromForkedProcesses)
+{
+    const HAPPLICATION first = Open(Connect(), "First");
+    ASSERT_EQ(LogIn(first, kFirstPin), 0u);
+    const HCONTAINER signer = OpenContainer(first, "signer");
+    const pid_t child = fork();
+    if (child == 0)
+        _exit(Sign(signer) == 0 ? 1 : 0);
+    int status = -1;
+    EXPECT_EQ(waitpid(child, &status, 0), child);
+    EXPECT_EQ(status, 0);
     EXPECT_EQ(Sign(signer), 0u);
 }
 

@@ -45,12 +45,6 @@ bool OnlyZeros(const Bytes &bytes, size_t from, size_t to)
                        [](uint8_t byte) { return byte == 0; });
 }
 
-Bytes Part(const Bytes &bytes, size_t from, size_t length)
-{
-    const auto begin = bytes.begin() + static_cast<std::ptrdiff_t>(from);
-    return {begin, begin + static_cast<std::ptrdiff_t>(length)};
-}
-
 // For messages only.
 std::string Readable(const std::u16string &name)
 {

@@ -78,20 +78,6 @@ const Arithmetic &Sm2()
     return arithmetic;
 }
 
-Bytes Part(const Bytes &bytes, size_t from, size_t length)
-{
-    const auto begin = bytes.begin() + static_cast<std::ptrdiff_t>(from);
-    return {begin, begin + static_cast<std::ptrdiff_t>(length)};
-}
-
-Bytes Join(std::initializer_list<Bytes> parts)
-{
-    Bytes joined;
-    for (const Bytes &part : parts)
-        Append(joined, part);
-    return joined;
-}
-
 void ExclusiveOr(Bytes &bytes, const Bytes &with)
 {
     for (size_t i = 0; i < bytes.size(); ++i)

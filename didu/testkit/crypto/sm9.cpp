@@ -63,12 +63,6 @@ struct Point
 using First = Point<Fp>;
 using Second = Point<Fp2>;
 
-Bytes FromHex(const char *hex)
-{
-    const BigNumber number = NumberFromHex(hex);
-    return ToBytes(number.get());
-}
-
 Fp FieldFromHex(const char *hex)
 {
     return Fp::From(FromHex(hex).data());
@@ -216,14 +210,6 @@ const Modulo &Order()
     return modulo;
 }
 
-Bytes Join(std::initializer_list<Bytes> parts)
-{
-    Bytes joined;
-    for (const Bytes &part : parts)
-        Append(joined, part);
-    return joined;
-}
-
 // Between 1 and the order less one.
 Bytes HashToNumber(uint8_t kind, const Bytes &data)
 {
@@ -261,12 +247,6 @@ Bytes ExclusiveOr(Bytes bytes, const Bytes &with)
     for (size_t i = 0; i < bytes.size(); ++i)
         bytes[i] ^= with[i];
     return bytes;
-}
-
-Bytes Part(const Bytes &bytes, size_t from, size_t length)
-{
-    const auto begin = bytes.begin() + static_cast<std::ptrdiff_t>(from);
-    return {begin, begin + static_cast<std::ptrdiff_t>(length)};
 }
 
 } // namespace

@@ -1,6 +1,7 @@
 #include "didu/testkit/machine/scsi_node.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <scsi/sg.h>
 
@@ -42,9 +43,10 @@ public:
             return ENOSYS;
         if (header.cmd_len < 6 || header.iovec_count != 0 || header.dxfer_len > kLargestDataPhase)
             return EINVAL;
-        m_block = Resolve(m_header.get(), offsetof(sg_io_hdr, cmdp), header.cmd_len);
-        if (!m_block)
+        const Memory block = Resolve(m_header.get(), offsetof(sg_io_hdr, cmdp), header.cmd_len);
+        if (!block)
             return EFAULT;
+        std::copy_n(block->data, std::min<size_t>(header.cmd_len, m_block.size()), m_block.begin());
         if (header.dxfer_len == 0 || header.dxfer_direction == SG_DXFER_NONE)
             return 0;
         m_data = Resolve(m_header.get(), offsetof(sg_io_hdr, dxferp), header.dxfer_len);
@@ -56,7 +58,7 @@ public:
     ScsiCommand Command() const
     {
         ScsiCommand command;
-        command.block = m_block->data;
+        command.block = m_block.data();
         command.blockLength = Header().cmd_len;
         command.toDevice = Header().dxfer_direction == SG_DXFER_TO_DEV;
         if (m_data) {
@@ -73,7 +75,8 @@ public:
 
 private:
     std::unique_ptr<UMockdevIoctlClient, Release> m_client;
-    Memory m_header, m_block, m_data;
+    Memory m_header, m_data;
+    std::array<uint8_t, ScsiCommand::kBlock> m_block = {};
 };
 
 ScsiNode::~ScsiNode() = default;

@@ -12,7 +12,8 @@
 // One SCSI command with its data phase.
 struct ScsiCommand
 {
-    const uint8_t *block = nullptr;
+    static constexpr size_t kBlock = 16;
+    const uint8_t *block = nullptr; // with zeros behind a shorter one
     size_t blockLength = 0;
     uint8_t *data = nullptr; // from the host, or for it
     size_t length = 0;

@@ -5,7 +5,8 @@
 namespace
 {
 
-constexpr uint32_t kBlock = 4096;
+using namespace hafs_status;
+
 constexpr int kTries = 10;
 constexpr char kFirstPin[] = "12345678";
 constexpr size_t kLargestPiece = 4080;
@@ -16,27 +17,6 @@ constexpr uint32_t kOpenReadOnly = 1;
 constexpr uint32_t kOpenCreate = 0x800000;
 constexpr uint32_t kDeleteOnlyEmpty = 1;
 constexpr uint32_t kDeleteContents = 2;
-
-// Status words: 6Exx and 6Fxx carry the low byte of a result code.
-constexpr uint16_t kBadParameter = 0x6E01;
-constexpr uint16_t kNotFound = 0x6F03;
-constexpr uint16_t kExists = 0x6F04;
-constexpr uint16_t kReadOnly = 0x6F05;
-constexpr uint16_t kFull = 0x6F08;
-constexpr uint16_t kIsRoot = 0x6F09;
-constexpr uint16_t kNotEmpty = 0x6F0A;
-constexpr uint16_t kNoMore = 0x6F0B;
-constexpr uint16_t kBadPinLength = 0x6F15;
-constexpr uint16_t kBadName = 0x6F18;
-constexpr uint16_t kNotAllowed = 0x6F1B;
-constexpr uint16_t kStaleHandle = 0x6F1C;
-constexpr uint16_t kNotLoggedIn = 0x6982;
-constexpr uint16_t kPinLocked = 0x6983;
-
-uint64_t BlocksOf(size_t length)
-{
-    return (uint64_t(length) + kBlock - 1) / kBlock * kBlock;
-}
 
 bool IsGoodName(const std::string &name)
 {
@@ -62,9 +42,8 @@ std::string PathFrom(Payload &payload)
 } // namespace
 
 HiddenArea::HiddenArea(uint32_t sizeInKiB, PowerSupply &power)
-    : m_sizeInKiB(sizeInKiB), m_power(power), m_pin(kFirstPin), m_tries(kTries)
+    : m_power(power), m_tree(sizeInKiB), m_pin(kFirstPin), m_tries(kTries)
 {
-    Format();
 }
 
 void HiddenArea::PowerUp()
@@ -84,9 +63,7 @@ void HiddenArea::Format()
 {
     m_files.clear();
     m_listings.clear();
-    m_root = std::make_shared<Entry>();
-    m_root->isFolder = true;
-    m_used = 0;
+    m_tree.Clear();
 }
 
 Bytes HiddenArea::Execute(uint16_t code, Payload &payload)
@@ -99,11 +76,11 @@ Bytes HiddenArea::Execute(uint16_t code, Payload &payload)
     case 0x0702:
         return LogOut(), Bytes();
     case 0x0712:
-        return NumberBytes(m_sizeInKiB);
+        return NumberBytes(m_tree.SizeInKiB());
     case 0x0713:
-        return NumberBytes(static_cast<uint32_t>(FreeBytes() / 1024));
+        return NumberBytes(static_cast<uint32_t>(m_tree.FreeBytes() / 1024));
     case 0x0714:
-        return NumberBytes(kBlock);
+        return NumberBytes(FileTree::kBlock);
     }
     if (!m_loggedIn)
         throw Refusal{kNotLoggedIn};
@@ -172,36 +149,6 @@ Bytes HiddenArea::ChangePin(Payload &payload)
     return NumberBytes(static_cast<uint32_t>(m_tries));
 }
 
-HiddenArea::Place HiddenArea::Resolve(const std::string &path) const
-{
-    Place place{m_root, path};
-    std::string &rest = place.name;
-    for (;;) {
-        rest.erase(0, std::min(rest.find_first_not_of('/'), rest.size()));
-        rest.erase(rest.find_last_not_of('/') + 1);
-        const size_t slash = rest.find('/');
-        // A planted name may hold slashes itself.
-        if (slash == std::string::npos || place.folder->entries.count(rest))
-            return place;
-        const auto found = place.folder->entries.find(rest.substr(0, slash));
-        if (found == place.folder->entries.end() || !found->second->isFolder)
-            throw Refusal{kNotFound};
-        place.folder = found->second;
-        rest.erase(0, slash);
-    }
-}
-
-std::shared_ptr<HiddenArea::Entry> HiddenArea::Find(const std::string &path) const
-{
-    const Place place = Resolve(path);
-    if (place.name.empty())
-        return m_root;
-    const auto found = place.folder->entries.find(place.name);
-    if (found == place.folder->entries.end())
-        throw Refusal{kNotFound};
-    return found->second;
-}
-
 HiddenArea::OpenFile &HiddenArea::FileOf(uint32_t number)
 {
     const auto found = m_files.find(number);
@@ -210,34 +157,26 @@ HiddenArea::OpenFile &HiddenArea::FileOf(uint32_t number)
     return found->second;
 }
 
-uint64_t HiddenArea::FreeBytes() const
-{
-    return uint64_t(m_sizeInKiB) * 1024 - m_used;
-}
-
 Bytes HiddenArea::OpenFileOrCreate(Payload &payload)
 {
     const uint32_t flags = payload.Number();
-    const Place place = Resolve(PathFrom(payload));
+    const FileTree::Place place = m_tree.Resolve(PathFrom(payload));
     if (flags != 0 && flags != kOpenReadOnly && flags != kOpenCreate)
         throw Refusal{kBadParameter};
-    if (place.name.empty())
-        throw Refusal{kNotAllowed};
-    std::shared_ptr<Entry> &entry = place.folder->entries[place.name];
+    std::shared_ptr<Entry> entry = place.Find();
     if (flags == kOpenCreate) {
         if (entry)
             throw Refusal{kExists};
-        if (!IsGoodName(place.name) || !m_power.TakePage()) {
-            place.folder->entries.erase(place.name);
+        if (!IsGoodName(place.name))
             throw Refusal{kBadName};
-        }
         entry = std::make_shared<Entry>();
-    } else if (!entry) {
-        place.folder->entries.erase(place.name);
-        throw Refusal{kNotFound};
-    } else if (entry->isFolder) {
-        throw Refusal{kNotAllowed};
+        if (m_power.TakePage())
+            place.folder->entries[place.name] = entry;
     }
+    if (!entry)
+        throw Refusal{kNotFound};
+    if (entry->isFolder)
+        throw Refusal{kNotAllowed};
     m_files[++m_lastNumber] = {entry, flags == kOpenReadOnly, 0};
     Bytes answer = NumberBytes(m_lastNumber);
     AppendNumber(answer, static_cast<uint32_t>(entry->data.size()));
@@ -275,15 +214,11 @@ size_t HiddenArea::Store(OpenFile &file, const uint8_t *data, size_t length)
     Bytes &stored = file.entry->data;
     size_t done = 0;
     while (done < length) {
-        const size_t piece = std::min<size_t>(kBlock - file.position % kBlock, length - done);
+        const size_t inBlock = FileTree::kBlock - file.position % FileTree::kBlock;
+        const size_t piece = std::min<size_t>(inBlock, length - done);
         const size_t end = std::max<size_t>(stored.size(), file.position + piece);
-        const uint64_t growth = BlocksOf(end) - BlocksOf(stored.size());
-        if (growth > FreeBytes() || !m_power.TakePage())
+        if (!m_tree.Resize(*file.entry, end) || !m_power.TakePage())
             break;
-        m_used += growth;
-        if (end > stored.capacity())
-            stored.reserve(end * 2);
-        stored.resize(end);
         std::copy_n(data + done, piece, stored.begin() + file.position);
         file.position += static_cast<uint32_t>(piece);
         done += piece;
@@ -310,45 +245,40 @@ void HiddenArea::Truncate(Payload &payload)
 {
     OpenFile &file = FileOf(payload.Number());
     const size_t length = payload.Number();
-    Bytes &data = file.entry->data;
     if (file.readOnly)
         throw Refusal{kReadOnly};
-    if (length > data.size())
+    if (length > file.entry->data.size())
         throw Refusal{kBadParameter};
     if (!m_power.TakePage())
         return;
-    m_used -= BlocksOf(data.size()) - BlocksOf(length);
-    data.resize(length);
+    m_tree.Resize(*file.entry, length);
     file.position = std::min(file.position, static_cast<uint32_t>(length));
 }
 
 void HiddenArea::DeleteFile(Payload &payload)
 {
-    const Place place = Resolve(PathFrom(payload));
-    const auto found = place.folder->entries.find(place.name);
-    if (found == place.folder->entries.end())
+    const FileTree::Place place = m_tree.Resolve(PathFrom(payload));
+    const std::shared_ptr<Entry> entry = place.Find();
+    if (!entry)
         throw Refusal{kNotFound};
-    if (found->second->isFolder)
+    if (entry->isFolder)
         throw Refusal{kNotAllowed};
-    if (!m_power.TakePage())
-        return;
-    m_used -= BlocksOf(found->second->data.size());
-    found->second->deleted = true;
-    place.folder->entries.erase(found);
+    if (m_power.TakePage())
+        m_tree.Remove(place);
 }
 
 void HiddenArea::Rename(Payload &payload)
 {
     const std::string oldPath = PathFrom(payload), newPath = PathFrom(payload);
-    const Place from = Resolve(oldPath), to = Resolve(newPath);
-    const std::shared_ptr<Entry> entry = Find(oldPath);
-    if (entry == m_root)
+    const FileTree::Place from = m_tree.Resolve(oldPath), to = m_tree.Resolve(newPath);
+    const std::shared_ptr<Entry> entry = m_tree.Find(oldPath);
+    if (from.name.empty())
         throw Refusal{kIsRoot};
     if (from.folder != to.folder) // nothing moves between folders
         throw Refusal{kBadParameter};
     if (!IsGoodName(to.name))
         throw Refusal{kBadName};
-    if (to.folder->entries.count(to.name))
+    if (to.Find())
         throw Refusal{kExists};
     if (!m_power.TakePage())
         return;
@@ -358,50 +288,40 @@ void HiddenArea::Rename(Payload &payload)
 
 void HiddenArea::CreateFolder(Payload &payload)
 {
-    const Place place = Resolve(PathFrom(payload));
-    if (place.name.empty() || place.folder->entries.count(place.name))
+    const FileTree::Place place = m_tree.Resolve(PathFrom(payload));
+    if (place.name.empty() || place.Find())
         throw Refusal{kExists};
     if (!IsGoodName(place.name))
         throw Refusal{kBadName};
-    if (!m_power.TakePage())
-        return;
     const auto folder = std::make_shared<Entry>();
     folder->isFolder = true;
-    place.folder->entries[place.name] = folder;
+    if (m_power.TakePage())
+        place.folder->entries[place.name] = folder;
 }
 
 void HiddenArea::DeleteFolder(Payload &payload)
 {
     const uint32_t flag = payload.Number();
-    const std::string path = PathFrom(payload);
-    const Place place = Resolve(path);
-    const std::shared_ptr<Entry> folder = Find(path);
+    const FileTree::Place place = m_tree.Resolve(PathFrom(payload));
     if (flag != kDeleteOnlyEmpty && flag != kDeleteContents)
         throw Refusal{kBadParameter};
-    if (folder == m_root)
+    if (place.name.empty())
         throw Refusal{kIsRoot};
-    if (!folder->isFolder)
+    const std::shared_ptr<Entry> folder = place.Find();
+    if (!folder || !folder->isFolder)
         throw Refusal{kNotFound};
     if (!folder->entries.empty() && flag == kDeleteOnlyEmpty)
         throw Refusal{kNotEmpty};
-    if (!m_power.TakePage())
-        return;
-    const std::function<void(Entry &)> remove = [&](Entry &entry) {
-        entry.deleted = true;
-        m_used -= BlocksOf(entry.data.size());
-        for (const auto &[name, inner] : entry.entries)
-            remove(*inner);
-    };
-    remove(*folder);
-    place.folder->entries.erase(place.name);
+    if (m_power.TakePage())
+        m_tree.Remove(place);
 }
 
 Bytes HiddenArea::FindFirst(Payload &payload)
 {
     const std::string path = PathFrom(payload);
-    Place place = Resolve(path);
+    FileTree::Place place = m_tree.Resolve(path);
     if (place.name.empty() || path.back() == '/') { // a folder: all that is in it
-        place.folder = Find(path);
+        place.folder = m_tree.Find(path);
         place.name = "*";
     }
     Listing listing;
@@ -467,9 +387,10 @@ bool HiddenArea::Plant(const std::string &folder, const std::string &name, const
 {
     try {
         const auto entry = std::make_shared<Entry>();
+        if (!m_tree.Resize(*entry, data.size()))
+            return false;
         entry->data = data;
-        m_used += BlocksOf(data.size());
-        Find(folder)->entries[name] = entry;
+        m_tree.Find(folder)->entries[name] = entry;
         return true;
     } catch (const Refusal &) {
         return false;

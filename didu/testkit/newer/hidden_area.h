@@ -1,6 +1,7 @@
 #pragma once
 
 #include "didu/testkit/faults.h"
+#include "didu/testkit/newer/file_tree.h"
 #include "didu/testkit/newer/payload.h"
 
 #include <map>
@@ -27,13 +28,7 @@ public:
     bool Plant(const std::string &folder, const std::string &name, const Bytes &data);
 
 private:
-    struct Entry
-    {
-        bool isFolder = false;
-        bool deleted = false;
-        Bytes data;
-        std::map<std::string, std::shared_ptr<Entry>> entries;
-    };
+    using Entry = FileTree::Entry;
     struct OpenFile
     {
         std::shared_ptr<Entry> entry;
@@ -45,13 +40,6 @@ private:
         std::vector<std::pair<std::string, std::shared_ptr<Entry>>> found;
         size_t next = 0;
     };
-    // Where a path leads: its folder and its last name.
-    struct Place
-    {
-        std::shared_ptr<Entry> folder;
-        std::string name;
-    };
-
     Bytes VerifyPin(Payload &payload);
     Bytes ChangePin(Payload &payload);
     void CheckPin(const std::string &pin);
@@ -71,16 +59,11 @@ private:
     Bytes FindNext(Payload &payload);
     Bytes NextEntry(Listing &listing);
 
-    Place Resolve(const std::string &path) const;
-    std::shared_ptr<Entry> Find(const std::string &path) const;
     OpenFile &FileOf(uint32_t number);
     size_t Store(OpenFile &file, const uint8_t *data, size_t length);
-    uint64_t FreeBytes() const;
 
-    const uint32_t m_sizeInKiB;
     PowerSupply &m_power;
-    std::shared_ptr<Entry> m_root;
-    uint64_t m_used = 0; // bytes, in whole blocks
+    FileTree m_tree;
     std::string m_pin;
     int m_tries;
 

@@ -12,12 +12,6 @@ constexpr size_t kChallengeLength = 16;
 constexpr size_t kBlock = 16;
 constexpr size_t kShortestPin = 1, kLongestPin = 32;
 
-Bytes Part(const Bytes &bytes, size_t from, size_t length)
-{
-    const auto begin = bytes.begin() + static_cast<std::ptrdiff_t>(from);
-    return {begin, begin + static_cast<std::ptrdiff_t>(length)};
-}
-
 bool IsText(const Bytes &bytes)
 {
     return std::none_of(bytes.begin(), bytes.end(),

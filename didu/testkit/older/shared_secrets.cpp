@@ -21,14 +21,6 @@ std::map<std::string, std::string> ReadValues(const std::string &path)
     return values;
 }
 
-Bytes FromHex(const std::string &text)
-{
-    Bytes bytes;
-    for (size_t i = 0; i + 1 < text.size(); i += 2)
-        bytes.push_back(static_cast<uint8_t>(std::stoi(text.substr(i, 2), nullptr, 16)));
-    return bytes;
-}
-
 SharedSecrets Read(const std::string &path)
 {
     const std::map<std::string, std::string> values = ReadValues(path);

@@ -81,7 +81,7 @@ private:
     void Execute()
     {
         Bytes block(&m_wrapper[15], &m_wrapper[15] + m_wrapper[14]);
-        block.resize(16);
+        block.resize(ScsiCommand::kBlock);
         ScsiCommand command;
         command.block = block.data();
         command.blockLength = block.size();

@@ -1,5 +1,4 @@
 #include "didu/testkit/simulated_keys.h"
-#include "didu/testkit/tests/hex.h"
 #include "didu/testkit/tests/scsi_client.h"
 
 #include <chrono>

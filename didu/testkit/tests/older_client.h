@@ -2,7 +2,6 @@
 
 #include "didu/testkit/crypto/ciphers.h"
 #include "didu/testkit/older/shared_secrets.h"
-#include "didu/testkit/tests/hex.h"
 #include "didu/testkit/tests/scsi_client.h"
 
 // A program that talks to an older key with long frames of type 1.

@@ -1,5 +1,4 @@
 #include "didu/testkit/crypto/sm9.h"
-#include "didu/testkit/tests/hex.h"
 
 #include <gtest/gtest.h>
 

@@ -1,6 +1,7 @@
 // Runs a program on a machine with simulated security keys, and lets scripts pull them out, restart
 // them and make them fail.
 
+#include "didu/testkit/bytes.h"
 #include "didu/testkit/simulated_keys.h"
 #include "testkit/machine/steered_run.h"
 
@@ -227,7 +228,7 @@ int CommandCode(const std::string &word)
     return word == "any" ? KeyFault::kAnyCommand : Number(word, 16);
 }
 
-Bytes FromHex(const std::string &text)
+Bytes RandomFrom(const std::string &text)
 {
     Bytes bytes;
     for (size_t i = 0; i < text.size(); i += 2)
@@ -329,7 +330,7 @@ private:
             {"unplug", {1, [&] { m_ports.Unplug(key); }}},
             {"plug", {1, [&] { m_ports.Replug(key); }}},
             {"reboot", {1, [&] { key.Reboot(); }}},
-            {"random", {2, [&] { key.QueueRandom(FromHex(order[1])); }}},
+            {"random", {2, [&] { key.QueueRandom(RandomFrom(order[1])); }}},
             {"power-cut", {2, [&] { key.CutPowerAfter(Number(order[1], 10)); }}},
             {"plant", {3, [&] { key.Plant(order[1], order[2], Bytes(10, 'x')); }}},
             {"reset-counts", {1, [&] { key.ResetCounts(); }}},

@@ -1,6 +1,6 @@
+#include "didu/shared/shared_file.h"
 #include "didu/transport/key_block.h"
 #include "didu/transport/keylink.h"
-#include "didu/transport/shared_file.h"
 
 #include <cstdio>
 #include <cstdlib>

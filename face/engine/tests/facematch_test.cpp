@@ -10,6 +10,8 @@
 #include <sstream>
 #include <thread>
 
+using std::string_literals::operator""s;
+
 namespace
 {
 
@@ -164,11 +166,23 @@ TEST_F(FaceMatch, SaysWhatIsWrong)
     EXPECT_EQ(FR_BAD_PICTURE, extract({}));
     EXPECT_EQ(FR_BAD_PICTURE, extract(Bytes(100, 'x')));
     EXPECT_EQ(FR_BAD_PICTURE, extract(Bytes(blank.begin(), blank.begin() + 30)));
-    for (const char *format :
-         {".png", ".bmp", ".jpg"}) { // a small file with a hundred million pixels
-        Bytes bomb = Encode(cv::Mat(10001, 10000, CV_8UC3, cv::Scalar::all(0)), format);
+    // Small files that claim to hold more than a hundred million pixels.
+    for (const auto &[format, before, size] :
+         {std::tuple(".png", "IHDR"s, "\0\0\x80\0\0\0\x80\0"s),
+          {".jpg", "\xFF\xC0\x00\x11\x08"s, "\x7F\xFF\x7F\xFF"s},
+          {".bmp", "\x28\0\0\0"s, "\0\x80\0\0\0\x80\0\0"s}}) {
+        Bytes bomb = Encode(cv::Mat(8, 8, CV_8UC3, cv::Scalar::all(0)), format);
+        const auto at = std::search(bomb.begin(), bomb.end(), before.begin(), before.end(),
+                                    [](unsigned char a, char b) { return char(a) == b; });
+        ASSERT_NE(bomb.end(), at);
+        EXPECT_EQ(FR_NO_FACE, extract(bomb)) << format;
+        std::copy(size.begin(), size.end(), at + std::ptrdiff_t(before.size()));
         EXPECT_EQ(FR_BAD_PICTURE, extract(bomb)) << format;
     }
+    Bytes scans = Encode(cv::Mat(8, 8, CV_8UC3, cv::Scalar::all(0)), ".jpg");
+    for (int i = 0; i < 100; ++i)
+        scans.insert(scans.end(), {0xFF, 0xDA});
+    EXPECT_EQ(FR_BAD_PICTURE, extract(scans));
     const auto within = [&](int x, int y, int width, int height) {
         return GetFeaturesFromFileWithRect(blank.data(), int(blank.size()), feature.data(), x, y,
                                            width, height);

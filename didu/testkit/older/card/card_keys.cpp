@@ -1,7 +1,6 @@
 #include "didu/testkit/older/card/card_keys.h"
 
-#include "didu/testkit/crypto/rsa.h"
-#include "didu/testkit/crypto/sm2.h"
+#include "didu/testkit/older/card/card_key_files.h"
 #include "didu/testkit/older/card/elements.h"
 
 namespace
@@ -13,7 +12,6 @@ constexpr uint16_t kWrongSignature = 0x6988;
 constexpr uint16_t kNotSupported = 0x6A86;
 
 constexpr uint8_t kPadded = 1; // P1 of RSA commands; 0: as it is
-constexpr uint8_t kEndMark = 0xFF;
 constexpr size_t kNumber = 32;
 
 const Elements::Table kRsaElements = {
@@ -27,121 +25,6 @@ uint16_t ApplicationOf(const Elements &elements)
 uint16_t FileOf(const Elements &elements, uint8_t tag = 0x04)
 {
     return static_cast<uint16_t>(elements.Number(tag));
-}
-
-void AppendElement(Bytes &to, uint8_t tag, const Bytes &value)
-{
-    Append(to,
-           Bytes{tag, static_cast<uint8_t>(value.size() >> 8), static_cast<uint8_t>(value.size())});
-    Append(to, value);
-}
-
-// ---- RSA keys in files: the length in bits, then elements up to the end mark ----
-
-Bytes RsaHeader(const rsa::Key &key)
-{
-    const size_t bits = key.Length() * 8;
-    return {static_cast<uint8_t>(bits >> 8), static_cast<uint8_t>(bits)};
-}
-
-Bytes PublicRsaFile(const rsa::Key &key)
-{
-    Bytes file = RsaHeader(key);
-    AppendElement(file, 0x20, key.modulus);
-    AppendElement(file, 0x22, key.publicExponent);
-    file.push_back(kEndMark);
-    return file;
-}
-
-Bytes PrivateRsaFile(const rsa::Key &key)
-{
-    Bytes file = RsaHeader(key);
-    AppendElement(file, 0x20, key.modulus);
-    AppendElement(file, 0x23, key.privateExponent);
-    file.push_back(kEndMark);
-    return file;
-}
-
-rsa::Key RsaKeyIn(const Bytes &file)
-{
-    rsa::Key key;
-    const std::map<uint8_t, Bytes rsa::Key::*> fields = {
-        {0x20, &rsa::Key::modulus},         {0x22, &rsa::Key::publicExponent},
-        {0x23, &rsa::Key::privateExponent}, {0x24, &rsa::Key::prime1},
-        {0x25, &rsa::Key::prime2},          {0x26, &rsa::Key::exponent1},
-        {0x27, &rsa::Key::exponent2},       {0x28, &rsa::Key::coefficient}};
-    CardData data(file);
-    const size_t length = data.Short() / 8u;
-    while (data.Left() > 0 && data.Next() != kEndMark) {
-        const auto field = fields.find(data.Byte());
-        if (field == fields.end())
-            break;
-        key.*field->second = data.Field();
-    }
-    // The private form with primes has no modulus.
-    if (key.modulus.empty() && !key.prime1.empty())
-        key.modulus = rsa::Product(key.prime1, key.prime2);
-    if (length == 0 || key.Length() != length)
-        throw Refusal{kWrongData};
-    return key;
-}
-
-// ---- SM2 keys in files, and ciphers as the card has them ----
-
-Bytes PointElement(const Bytes &point)
-{
-    Bytes value = {0x04};
-    Append(value, point);
-    Bytes element;
-    AppendElement(element, 0x30, value);
-    return element;
-}
-
-Bytes Sm2File(const Bytes &publicKey, const Bytes *privateKey = nullptr)
-{
-    Bytes file = PointElement(publicKey);
-    if (privateKey)
-        AppendElement(file, 0x31, *privateKey);
-    file.push_back(kEndMark);
-    return file;
-}
-
-Bytes Sm2Element(const Bytes &file, uint8_t wanted)
-{
-    CardData data(file);
-    while (data.Left() > 0 && (data.Next() == 0x30 || data.Next() == 0x31)) {
-        const uint8_t tag = data.Byte();
-        const Bytes value = data.Field();
-        if (tag == wanted)
-            return value;
-    }
-    throw Refusal{kWrongData};
-}
-
-Bytes Part(const Bytes &bytes, size_t from, size_t length)
-{
-    const auto begin = bytes.begin() + static_cast<std::ptrdiff_t>(from);
-    return {begin, begin + static_cast<std::ptrdiff_t>(length)};
-}
-
-// 04, point, text, digest.
-Bytes ToCardCipher(const Bytes &cipher)
-{
-    Bytes card = {0x04};
-    Append(card, Part(cipher, 0, sm2::kPointLength));
-    Append(card, Part(cipher, sm2::kCipherOverhead, cipher.size() - sm2::kCipherOverhead));
-    Append(card, Part(cipher, sm2::kPointLength, kNumber));
-    return card;
-}
-
-Bytes FromCardCipher(const Bytes &card)
-{
-    if (card.size() <= 1 + sm2::kCipherOverhead || card[0] != 0x04)
-        throw Refusal{kWrongCipher};
-    Bytes cipher = Part(card, 1, sm2::kPointLength);
-    Append(cipher, Part(card, card.size() - kNumber, kNumber));
-    Append(cipher, Part(card, 1 + sm2::kPointLength, card.size() - 1 - sm2::kCipherOverhead));
-    return cipher;
 }
 
 Bytes DecryptSm2(const Bytes &privateKey, const Bytes &card)
@@ -280,13 +163,14 @@ void CardKeys::ImportRsa(const CardCommand &command)
 
 Bytes CardKeys::PrivateSm2(uint16_t application, uint32_t number)
 {
-    return Sm2Element(m_files.Used(application, static_cast<uint16_t>(number)).data, 0x31);
+    return Sm2Element(m_files.Used(application, static_cast<uint16_t>(number)).data,
+                      kPrivateElement);
 }
 
 Bytes CardKeys::PublicSm2(uint16_t application, uint32_t number)
 {
     const Bytes point =
-        Sm2Element(m_files.Used(application, static_cast<uint16_t>(number)).data, 0x30);
+        Sm2Element(m_files.Used(application, static_cast<uint16_t>(number)).data, kPublicElement);
     if (point.size() != 1 + sm2::kPointLength)
         throw Refusal{kWrongData};
     return Part(point, 1, sm2::kPointLength);

@@ -221,6 +221,8 @@ Bytes CardSessions::ContinueCipher(const CardCommand &command)
 
 Bytes CardSessions::Crypt(Key &key, const Bytes &data)
 {
+    if (data.empty())
+        return {};
     const Algorithm &algorithm = AlgorithmOf(key.algorithm);
     const bool chained = (key.mode & 0xF0) != kWithoutVector;
     const char *name = chained ? algorithm.chained : algorithm.blocks;

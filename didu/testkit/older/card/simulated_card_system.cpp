@@ -19,25 +19,35 @@ constexpr uint16_t kNotNow = 0x6985;
 constexpr size_t kMostApplications = 3;
 constexpr size_t kLongestName = 64;
 constexpr size_t kLabel = 32;
+constexpr uint8_t kWriteFile = 0xD6;
 constexpr uint8_t kLastClearVersion = 34;
 constexpr uint8_t kDeviceRight = 0x10; // for whoever knows the device key
 constexpr size_t kRecordHeader = 8;
 
-// The largest command of each kind of chip, by the beginning of its name.
-size_t LargestCommand(const std::string &chip)
+// What each kind of chip takes at once, by the beginning of its name.
+SimulatedCardSystem::Limits LimitsOf(const std::string &chip)
 {
-    static const std::pair<std::string, size_t> chips[] = {
-        {"HS08K", 1024}, {"BHZ-S03", 4092}, {"Core3310", 4084}, {"CIU98320", 2040}};
-    for (const auto &[prefix, length] : chips)
+    static const std::pair<std::string, SimulatedCardSystem::Limits> chips[] = {
+        {"HS08K", {1024, 960}},
+        {"BHZ-S03", {4092, 960}},
+        {"Core3310", {4084, 4032}},
+        {"CIU98320", {2040, 2000}},
+    };
+    for (const auto &[prefix, limits] : chips)
         if (chip.compare(0, prefix.size(), prefix) == 0)
-            return length;
-    return 2048;
+            return limits;
+    return {2048, 2000};
 }
 
 Bytes NumberBytes(size_t number)
 {
     return {static_cast<uint8_t>(number >> 24), static_cast<uint8_t>(number >> 16),
             static_cast<uint8_t>(number >> 8), static_cast<uint8_t>(number)};
+}
+
+std::string ToText(const Bytes &bytes)
+{
+    return {bytes.begin(), bytes.end()};
 }
 
 // These two say less than they send.
@@ -51,7 +61,7 @@ bool AnnouncesItsLengthOtherwise(const CardCommand &command)
 SimulatedCardSystem::SimulatedCardSystem(const Settings &settings, const Chip &chip)
     : m_settings(settings),
       m_chip(chip),
-      m_largestCommand(LargestCommand(settings.chip)),
+      m_limits(LimitsOf(settings.chip)),
       m_files(chip.login, chip.power),
       m_sessions(m_files, chip.random),
       m_keys(m_files, m_sessions, chip.random),
@@ -72,7 +82,8 @@ void SimulatedCardSystem::PowerUp()
 
 std::optional<Bytes> SimulatedCardSystem::Answer(const CardCommand &command)
 {
-    if (command.total > m_largestCommand)
+    const bool writes = command.instruction == kWriteFile;
+    if (command.total > m_limits.command || (writes && command.data.size() > m_limits.write))
         throw Refusal{kWrongLength};
     if (!command.data.empty() && command.data.size() != command.length &&
         !AnnouncesItsLengthOtherwise(command))
@@ -130,10 +141,7 @@ std::optional<Bytes> SimulatedCardSystem::AnswerPin(const CardCommand &command)
     switch (command.Head() & 0xFFFFFF00) {
     case 0x00200000: // in the clear
         data.Short();
-        m_chip.login.VerifyText(command.p2, [&] {
-            const Bytes text = data.Rest();
-            return std::string(text.begin(), text.end());
-        }());
+        m_chip.login.VerifyText(command.p2, ToText(data.Rest()));
         return Bytes();
     case 0x00200100:
         return Tries(command.p2);
@@ -141,6 +149,13 @@ std::optional<Bytes> SimulatedCardSystem::AnswerPin(const CardCommand &command)
         data.Short();
         m_chip.login.VerifyProof(command.p2, data.Rest());
         return Bytes();
+    case 0x00208200: { // the security officer is who administers the application
+        const auto application = m_applications.find(data.Short());
+        if (application == m_applications.end())
+            throw Refusal{kNotFound};
+        m_chip.login.VerifyProof(application->second.administratorPin, data.Rest());
+        return Bytes();
+    }
     case 0x805E0200: {
         data.Short();
         const Bytes proof = data.Take(data.Byte());
@@ -176,7 +191,7 @@ Bytes SimulatedCardSystem::Tries(uint8_t number)
 }
 
 // The header: the PIN's number, 0x80, three rights, tries, a flag, its length. The text follows,
-// and whatever comes after it is the application. The last right is what the PIN gives.
+// and whatever comes after it is the application. The last right is what a new PIN gives.
 void SimulatedCardSystem::WritePin(const Bytes &record, bool isFirst)
 {
     CardData data(record);
@@ -187,9 +202,9 @@ void SimulatedCardSystem::WritePin(const Bytes &record, bool isFirst)
             !m_chip.login.IsLoggedIn(application.administratorPin))
             throw Refusal{kNotAllowed};
     CardLogin::Pin pin;
-    pin.text.assign(text.begin(), text.end());
+    pin.text = ToText(text);
     pin.most = pin.left = header[5] & 0x0F;
-    pin.grants = header[4];
+    pin.grants = isFirst || !m_chip.login.Has(number) ? header[4] : m_chip.login.At(number).grants;
     pin.changed = !isFirst;
     if (pin.most == 0 || text.empty())
         throw Refusal{kWrongData};
@@ -227,7 +242,7 @@ void SimulatedCardSystem::Authenticate(const CardCommand &command)
 
 std::optional<Bytes> SimulatedCardSystem::AnswerApplication(const CardCommand &command)
 {
-    const std::string name(command.data.begin(), command.data.end());
+    const std::string name = ToText(command.data);
     switch (command.Head()) {
     case 0x80200000:
         return CreateApplication(command), Bytes();
@@ -260,7 +275,7 @@ void SimulatedCardSystem::CreateApplication(const CardCommand &command)
     application.userPin = data.Byte();
     data.Short();
     const Bytes name = data.Take(data.Byte());
-    application.name.assign(name.begin(), name.end());
+    application.name = ToText(name);
     const auto takePin = [&] {
         Bytes record = data.Take(kRecordHeader);
         Append(record, data.Take(record[7]));

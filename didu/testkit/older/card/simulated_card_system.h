@@ -18,6 +18,11 @@ public:
         bool formatted = true;
     };
 
+    struct Limits // in bytes
+    {
+        size_t command, write;
+    };
+
     SimulatedCardSystem(const Settings &settings, const Chip &chip);
 
     void PowerUp() override;
@@ -46,7 +51,7 @@ private:
 
     const Settings m_settings;
     const Chip m_chip;
-    const size_t m_largestCommand;
+    const Limits m_limits;
     CardFiles m_files;
     CardSessions m_sessions;
     CardKeys m_keys;

@@ -49,14 +49,15 @@ std::string SomeBytes(size_t size)
 
 } // namespace
 
-TEST(Base64, AgreesWithTheSystemsOwnForEveryLength)
+TEST(Base64, AgreesWithAnotherCodecForEveryLength)
 {
     TemporaryFolder folder;
     const std::string data = SomeBytes(1000);
     std::ofstream(folder / "data", std::ios::binary) << data;
-    const std::string command = "cd " + folder.Path() +
-                                " && for i in $(seq 0 1000); do head -c $i data | base64 -w 0; "
-                                "echo; done > texts";
+    const std::string command =
+        "cd " + folder.Path() +
+        " && /usr/bin/python3 -c 'import base64; data = open(\"data\", \"rb\").read(); "
+        "[print(base64.b64encode(data[:i]).decode()) for i in range(1001)]' > texts";
     ASSERT_EQ(0, system(command.c_str()));
     std::istringstream texts(ReadWhole(folder / "texts"));
     std::string text;

@@ -4,6 +4,7 @@
 #include <boost/date_time/gregorian/gregorian.hpp>
 #include <boost/make_shared.hpp>
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -92,7 +93,10 @@ TEST_F(FileRotation, DeletesTheOldestWhenTheTreeIsTooLarge)
     for (const std::string &date : {oldest, older, today})
         MakeFile(date + "/a", 400 << 10);
     rotation->CreateTask("pictures", folder.Path(), 1, 0, 7, 1);
+    MakeFile("2001-01-01/a");
     rotation->Start();
+    while (Exists("2001-01-01")) // what comes during the thread's first scan would not count
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
     rotation->ScanDir();
     EXPECT_TRUE(Exists(oldest)); // nothing was written yet
     MakeFile(today + "/b", 100 << 10);

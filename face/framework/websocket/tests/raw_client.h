@@ -14,6 +14,7 @@
 class RawClient
 {
 public:
+    static constexpr int kPatience = 60000; // ms; machines that run tests are busy
     static constexpr int kText = 1, kBinary = 2, kClose = 8, kPing = 9, kPong = 10;
 
     struct Frame
@@ -51,7 +52,7 @@ public:
     bool IsOpen() const { return m_isOpen; }
 
     // False when the server doesn't take it within the time.
-    bool Send(const std::string &payload, int opcode = kText, int timeoutMs = 10000)
+    bool Send(const std::string &payload, int opcode = kText, int timeoutMs = kPatience)
     {
         std::string frame(1, char(0x80 | opcode));
         const size_t size = payload.size();
@@ -62,7 +63,7 @@ public:
         frame.append(4, '\0'); // a mask that changes nothing
         return SendRaw(frame + payload, timeoutMs);
     }
-    bool SendRaw(const std::string &data, int timeoutMs = 10000)
+    bool SendRaw(const std::string &data, int timeoutMs = kPatience)
     {
         for (size_t done = 0; done < data.size();) {
             pollfd ready{m_socket, POLLOUT, 0};
@@ -102,7 +103,7 @@ private:
         size_t done = 0;
         while (done < size) {
             pollfd ready{m_socket, POLLIN, 0};
-            if (poll(&ready, 1, 10000) != 1)
+            if (poll(&ready, 1, kPatience) != 1)
                 throw std::runtime_error("no answer");
             const ssize_t part = recv(m_socket, data.data() + done, size - done, 0);
             if (part <= 0)

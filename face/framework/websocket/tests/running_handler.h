@@ -14,6 +14,7 @@ class Running
 public:
     Running()
     {
+        CYvWebSocketMainCtrl::getInstance(); // before there are threads, as in a service
         auto &settings = *CYvWebSocketServerCfg::getInstance();
         settings.m_strServerAddr = "127.0.0.1";
         settings.m_iWebServerPort = port;

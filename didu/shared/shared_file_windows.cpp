@@ -1,7 +1,7 @@
-#include "didu/transport/shared_windows.h"
+#include "didu/shared/shared_windows.h"
 
 #include "common/windows_text.h"
-#include "didu/transport/shared_file.h"
+#include "didu/shared/shared_file.h"
 
 #include <sddl.h>
 
@@ -10,27 +10,6 @@ namespace
 
 constexpr DWORD kLongestWaitMs = 5000;
 constexpr DWORD kLongestText = 65536;
-
-// Rights for everybody: programs of all users and sessions work with the same keys.
-class ForEverybody
-{
-public:
-    ForEverybody()
-    {
-        ConvertStringSecurityDescriptorToSecurityDescriptorW(
-            L"D:(A;;GA;;;WD)S:(ML;;NW;;;LW)", SDDL_REVISION_1, &m_descriptor, nullptr);
-        m_attributes.lpSecurityDescriptor = m_descriptor;
-    }
-    ~ForEverybody() { LocalFree(m_descriptor); }
-    ForEverybody(const ForEverybody &) = delete;
-    ForEverybody &operator=(const ForEverybody &) = delete;
-
-    SECURITY_ATTRIBUTES *Get() { return &m_attributes; }
-
-private:
-    PSECURITY_DESCRIPTOR m_descriptor = nullptr;
-    SECURITY_ATTRIBUTES m_attributes = {sizeof m_attributes, nullptr, FALSE};
-};
 
 std::wstring SharedFolder()
 {
@@ -50,6 +29,13 @@ std::string ReadText(HANDLE file)
 }
 
 } // namespace
+
+ForEverybody::ForEverybody()
+{
+    ConvertStringSecurityDescriptorToSecurityDescriptorW(L"D:(A;;GA;;;WD)S:(ML;;NW;;;LW)",
+                                                         SDDL_REVISION_1, &m_descriptor, nullptr);
+    m_attributes.lpSecurityDescriptor = m_descriptor;
+}
 
 WindowsHandle OpenSharedMutex(const std::string &name, bool &isNew)
 {

@@ -1,12 +1,14 @@
+#include "didu/shared/shared_file.h"
+
 #include "common/safe_file.h"
-#include "didu/transport/keylink.h"
-#include "didu/transport/shared_file.h"
 
 #include <atomic>
 #include <cerrno>
+#include <chrono>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 namespace
@@ -77,7 +79,7 @@ bool Lock(int file)
             return true;
         if (errno != EWOULDBLOCK && errno != EINTR)
             return false;
-        pal_sleep_ms(20);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
     return false;
 }

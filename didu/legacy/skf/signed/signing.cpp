@@ -1,0 +1,36 @@
+#include "didu/legacy/skf/signed/signing.h"
+
+#include "didu/legacy/skf/core/export.h"
+#include "didu/legacy/skf/crypto/digests.h"
+#include "didu/legacy/skf/crypto/rsa.h"
+#include "didu/legacy/skf/crypto/sm2.h"
+#include "didu/legacy/skf/keys/container_keys.h"
+
+SecretBytes Sm2DigestOf(const SecretBytes &point, const ByteView &message)
+{
+    Digest digest(SGD_SM3);
+    digest.Update(tcm_get_usrinfo_value(g_defaultIdentity, point));
+    digest.Update(message);
+    return digest.Final();
+}
+
+SecretBytes IN_Sign(ContainerCall &container, ULONG algorithm, const SecretBytes &point,
+                    const ByteView &message)
+{
+    const uint16_t key = PrivateKeyOf(container, true);
+    if (point.empty())
+        return ZNCryptRSASign(container.token, key, RsaPadding::Pkcs1,
+                              DigestInfo(algorithm, DigestOf(algorithm, message)));
+    Require(algorithm == SGD_SM3);
+    return ToDerSignature(ZNCryptSM2Sign(container.token, key, Sm2DigestOf(point, message)));
+}
+
+void GiveSigned(const SecretBytes &record, ULONG spareRoom, BYTE *buffer, ULONG *length)
+{
+    if (buffer && *length >= record.size()) {
+        GiveBytes(record, buffer, length);
+        return;
+    }
+    *length = static_cast<ULONG>(record.size()) + spareRoom;
+    Require(!buffer, SAR_BUFFER_TOO_SMALL);
+}
