@@ -46,6 +46,7 @@ public:
     ~VidorraQTMainWindow() override;          // captures under way are finished and saved first
     bool IsReady() const { return m_bReady; } // false: no configuration, the window can't be used
     void show();                              // maximised
+    void FinishWithoutDisplay();              // as at its end; nothing but that end may follow
 
     // settings_and_language.cpp
     bool LoadConfig(QString strPath);
@@ -132,7 +133,8 @@ private:
     // construction.cpp
     void StartWork();
     void ConnectWork();
-    void FinishCaptures();
+    void FinishWork(bool bDisplay);
+    void FinishCaptures(bool bDisplay);
 
     // layout.cpp
     void SetupUI();
