@@ -20,7 +20,9 @@ struct Curtain
     {
         if (!act)
             return;
-        std::atexit(EndAtOnce); // should the act itself want to end the program
+        static const std::function<void()> again = act;
+        std::atexit(EndAtOnce);
+        std::atexit([] { again(); });
         std::exchange(act, nullptr)();
         EndAtOnce(); // what the other threads work with would be destroyed under their hands
     }

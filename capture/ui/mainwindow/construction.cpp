@@ -89,9 +89,10 @@ VidorraQTMainWindow::~VidorraQTMainWindow()
 
 void VidorraQTMainWindow::FinishWithoutDisplay()
 {
-    QCoreApplication::exit(); // a question that comes up now ends at once
-    if (m_captures)           // the end was not yet under way, or has not got far
+    if (!std::exchange(m_bDisplayLost, true) && m_captures)
         FinishWork(false);
+    else
+        m_captures.reset(); // a question came in between: saves all the same
 }
 
 void VidorraQTMainWindow::FinishWork(bool bDisplay)

@@ -197,6 +197,7 @@ private:
     int m_iCurrentDevice = 0;
     bool m_bCapturing = false; // a capture, perhaps with a dialog, is under way
     bool m_bClosing = false;   // no new captures
+    bool m_bDisplayLost = false;
     bool m_bFirstShow = true;
     QJsonObject m_jsLastRename;
 

@@ -10,12 +10,15 @@ struct Workshop
     ~Workshop() { fputs("The tools are gone. ", stderr); }
 };
 
-void EndSuddenly(bool actsTwice)
+void EndSuddenly(bool asksSomebody)
 {
+    static int calls = 0;
     const LastAct lastAct([=] {
-        fputs("All is saved.", stderr);
-        if (actsTwice)
+        if (++calls == 1 && asksSomebody) {
+            fputs("A question. ", stderr);
             exit(0);
+        }
+        fputs("All is saved.", stderr);
     });
     static Workshop workshop; // made after it, as many things are
     exit(0);
@@ -25,8 +28,12 @@ void EndSuddenly(bool actsTwice)
 
 TEST(LastAct, ComesBeforeAnythingIsDestroyedAndIsTheLast)
 {
-    for (const bool actsTwice : {false, true})
-        EXPECT_EXIT(EndSuddenly(actsTwice), testing::ExitedWithCode(1), "^All is saved.$");
+    EXPECT_EXIT(EndSuddenly(false), testing::ExitedWithCode(1), "^All is saved.$");
+}
+
+TEST(LastAct, GoesOnWhenItIsInterrupted)
+{
+    EXPECT_EXIT(EndSuddenly(true), testing::ExitedWithCode(1), "^A question. All is saved.$");
 }
 
 TEST(LastAct, IsLeftOutWhereTheProgramEndsInGoodOrder)
