@@ -97,6 +97,12 @@ void CVideoScene::ShowPicture(QPixmap pixmap, QSize frameSize)
     emit SendPixmapSizeChangedMsg();
 }
 
+QRectF CVideoScene::GetHiddenArea() const
+{
+    const QPixmap picture = m_pPixmapItem->pixmap();
+    return picture.isNull() || picture.hasAlphaChannel() ? QRectF() : sceneRect();
+}
+
 // ---- What lies over the picture
 
 void CVideoScene::ShowAutoCutRect()

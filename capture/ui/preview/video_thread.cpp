@@ -80,10 +80,14 @@ void CVideoThread::ResetVideo(int iDeviceIdx)
 
 cv::Mat CVideoThread::GetBuffer()
 {
-    m_lockFrame.lock();
-    const ImageBuffer frame = m_frame;
-    m_lockFrame.unlock();
-    return DecodeFrame(frame);
+    cv::Mat whole;
+    Guarded("GetBuffer", [&] {
+        QMutexLocker locker(&m_lockFrame);
+        const ImageBuffer frame = m_frame;
+        locker.unlock();
+        whole = DecodeFrame(frame);
+    });
+    return whole;
 }
 
 cv::Mat CVideoThread::GetReducedFrame(int &reduction)

@@ -2,6 +2,7 @@
 
 #include "capture/base/skin.h"
 #include "capture/ui/preview/preview_frame.h"
+#include "capture/ui/preview/video_scene.h"
 
 #include <QPainter>
 #include <QStyleOption>
@@ -78,15 +79,16 @@ void CVideoView::SetInteractiveWithScene(bool bInteractive)
     setInteractive(bInteractive);
 }
 
-// Only beside the picture: Qt would paint the backgrounds of the view and of all that it lies in,
-// thirty times a second, where the picture covers them.
+// Only where it can be seen: Qt would paint the backgrounds of the view and of all that it lies in
+// behind the live picture, thirty times a second.
 void CVideoView::drawBackground(QPainter *painter, const QRectF &)
 {
-    const QRect picture = mapFromScene(sceneRect()).boundingRect().adjusted(1, 1, -1, -1);
-    const QRegion beside = QRegion(viewport()->rect()) - picture;
+    QRegion visible = viewport()->rect();
+    if (const auto *preview = qobject_cast<CVideoScene *>(scene()))
+        visible -= mapFromScene(preview->GetHiddenArea()).boundingRect().adjusted(1, 1, -1, -1);
     painter->save();
     painter->resetTransform();
-    painter->setClipRegion(beside);
+    painter->setClipRegion(visible);
     QStyleOption option;
     option.initFrom(this);
     style()->drawPrimitive(QStyle::PE_Widget, &option, painter, this);

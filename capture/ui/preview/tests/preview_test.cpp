@@ -4,6 +4,7 @@
 #include "capture/ui/preview/rectangle_item.h"
 #include "capture/ui/preview/video_scene.h"
 #include "capture/ui/preview/video_thread.h"
+#include "capture/ui/preview/video_view.h"
 #include "testkit/camera/simulated_camera.h"
 
 #include <QCheckBox>
@@ -198,6 +199,53 @@ TEST_F(Preview, SaysWhyThereIsNoPicture)
     EXPECT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 201; }, kPatience));
     QTest::qWait(50);
     EXPECT_EQ(opened.size(), 0);
+}
+
+// The messages are transparent, and the view paints its background only where it can be seen.
+TEST_F(Preview, ShowsNothingOfTheLastFrameBehindAMessage)
+{
+    desk.PlugIn(Small());
+    Open();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, kPatience));
+    auto *view = frame->findChild<CVideoView *>();
+    const auto besideAndBehind = [&] {
+        const QImage shown = view->grab().toImage();
+        const QRect picture = view->mapFromScene(view->sceneRect()).boundingRect();
+        return std::pair(shown.pixelColor(2, 2),
+                         shown.pixelColor(picture.topLeft() + QPoint(9, 9)));
+    };
+    const QColor background = QColor(21, 25, 28);
+    EXPECT_EQ(besideAndBehind().first, background);
+    EXPECT_NE(besideAndBehind().second, background);
+    frame->StopDevice();
+    QTest::qWait(50); // the last frame is still under way
+    QPixmap message(640, 480);
+    message.fill(Qt::transparent);
+    frame->findChild<CVideoScene *>()->ShowPixmap(message);
+    EXPECT_EQ(besideAndBehind(), std::pair(background, background));
+}
+
+TEST_F(Preview, ShowsAPictureThatNearlyFitsInAnExactPart)
+{
+    struct Case
+    {
+        QSize view, picture;
+        int angle;
+        double scale;
+    };
+    QGraphicsScene scene;
+    for (const Case &c :
+         {Case{{1440, 1000}, {2592, 1944}, 0, 0.5},
+          Case{{1440, 1050}, {2592, 1944}, 0, 1050 / 1944.0},
+          Case{{1440, 960}, {2592, 1944}, 0, 960 / 1944.0},
+          Case{{1000, 750}, {2000, 1000}, 90, 0.375}, Case{{1000, 750}, {640, 480}, 0, 1}}) {
+        scene.setSceneRect(QRectF(QPointF(), c.picture));
+        CVideoView view(&scene);
+        view.resize(c.view);
+        view.SetRotateAngle(c.angle);
+        view.CalculateScale();
+        EXPECT_NEAR(view.GetZoomMinimum(), 250 + 50 * std::log2(c.scale), 1e-6);
+    }
 }
 
 // The end of one run is reported when the next one has started, and must not end that too.
