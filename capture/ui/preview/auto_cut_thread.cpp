@@ -14,7 +14,7 @@ constexpr int kLookInterval = 100;    // ms
 constexpr int kSearchInterval = 2000; // while nothing moves: a change may be too faint to notice
 // The sides of the squares of the frame whose average brightness tells whether something has moved:
 // the sensor's noise is gone there, and a page that moved by a few pixels still shows.
-constexpr int kSquare = 24;
+constexpr int kSquare = 32;
 constexpr double kSameBrightness = 3;
 
 // Every other row of pixels will do.

@@ -20,7 +20,7 @@ public:
     }
 
 private:
-    // One that is filled, the newest, one each on the screen and under way there, and one that is
-    // searched for a page.
-    std::array<cv::Mat, 5> m_pictures;
+    // A frame can be there as it is and turned: one that is being filled, the newest, one each on
+    // the screen and under way there, and one that somebody looks through.
+    std::array<cv::Mat, 8> m_pictures;
 };

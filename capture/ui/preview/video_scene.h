@@ -82,7 +82,7 @@ private slots:
     void ShowAutoCutRect();
 
 private:
-    void ShowPicture(QPixmap pixmap, QSize frameSize);
+    void ShowPicture(QPixmap pixmap, QSize frameSize, const QTransform &toFrame);
 
     enum TextState
     {

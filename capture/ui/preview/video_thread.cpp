@@ -33,6 +33,26 @@ QImage ShareWithQt(const cv::Mat &picture)
         [](void *pointer) { delete static_cast<cv::Mat *>(pointer); }, share);
 }
 
+// Clockwise. A view that turns the picture itself takes many times longer.
+void Turn(const cv::Mat &picture, int angle, cv::Mat &turned)
+{
+    cv::rotate(picture, turned,
+               angle == 90    ? cv::ROTATE_90_CLOCKWISE
+               : angle == 180 ? cv::ROTATE_180
+                              : cv::ROTATE_90_COUNTERCLOCKWISE);
+}
+
+QTransform ToFrame(QSize picture, int angle, QSize frame)
+{
+    const QSize turnedFrame = angle % 180 == 0 ? frame : frame.transposed();
+    return QTransform()
+        .translate(frame.width() / 2.0, frame.height() / 2.0)
+        .rotate(-angle)
+        .scale(double(turnedFrame.width()) / picture.width(),
+               double(turnedFrame.height()) / picture.height())
+        .translate(-picture.width() / 2.0, -picture.height() / 2.0);
+}
+
 } // namespace
 
 CVideoThread::CVideoThread(int iDeviceIdx)
@@ -103,26 +123,27 @@ bool CVideoThread::HasStalled()
     return m_frame.length > 0 && m_sinceFrame.hasExpired(kOldestForCapture);
 }
 
-bool CVideoThread::GetPixmap(QPixmap &pixmap, QSize *pFrameSize)
+bool CVideoThread::GetPixmap(QPixmap &pixmap, Place *pPlace)
 {
     m_lockFrame.lock();
     QImage picture = m_picture;
-    const QSize frameSize = m_frameSize;
+    const Place place = m_place;
     m_lockFrame.unlock();
     if (picture.isNull())
         return false;
-    if (pFrameSize)
-        *pFrameSize = frameSize;
+    if (pPlace)
+        *pPlace = place;
     pixmap = QPixmap::fromImage(std::move(picture));
     return true;
 }
 
-// Never smaller than on the screen, nor than the picture in which pages are looked for.
-void CVideoThread::SetViewScale(double scale)
+// Never smaller than on the screen.
+void CVideoThread::SetView(double scale, int angle)
 {
-    int reduction = 4;
+    int reduction = 8;
     while (reduction > 1 && reduction * scale > 1)
         reduction /= 2;
+    m_iAngle = angle;
     m_iReduction = reduction;
 }
 
@@ -298,19 +319,27 @@ int CVideoThread::ShowFrames(int slot)
 // A damaged frame is simply left out. Takes the frame's bytes and gives old memory back for them.
 void CVideoThread::Publish(ImageBuffer &frame)
 {
-    const int reduction = m_iReduction;
-    cv::Mat &picture = m_memory.Take();
-    const cv::Size size = DecodeForScreen(frame, reduction, picture);
+    const int reduction = m_iReduction, angle = m_iAngle;
+    cv::Mat &memory = m_memory.Take();
+    const cv::Size size = DecodeForScreen(frame, reduction, memory);
     if (size.empty())
         return;
-    const QSize frameSize(size.width, size.height);
+    const cv::Mat reduced = memory;
+    cv::Mat shown = reduced;
+    if (angle != 0) {
+        cv::Mat &turned = m_memory.Take();
+        Turn(reduced, angle, turned);
+        shown = turned;
+    }
     m_lockFrame.lock();
     m_frame.Swap(frame);
-    m_reducedFrame = picture;
+    m_reducedFrame = reduced;
     m_iFrameReduction = reduction;
     m_sinceFrame.start();
     m_lockFrame.unlock();
-    ShowPicture(ShareWithQt(picture), frameSize);
+    const QSize frameSize(size.width, size.height);
+    ShowPicture(ShareWithQt(shown),
+                {frameSize, ToFrame({shown.cols, shown.rows}, angle, frameSize)});
     emit newFrame();
 }
 
@@ -323,14 +352,14 @@ void CVideoThread::ForgetFrame()
 void CVideoThread::ShowStatusPicture(const char *name)
 {
     const QImage picture(SkinPicture(name + m_strMessageEnding));
-    ShowPicture(picture, picture.size());
+    ShowPicture(picture, {picture.size(), {}});
 }
 
-void CVideoThread::ShowPicture(QImage picture, QSize frameSize)
+void CVideoThread::ShowPicture(QImage picture, const Place &place)
 {
     m_lockFrame.lock();
     std::swap(m_picture, picture);
-    m_frameSize = frameSize;
+    m_place = place;
     m_lockFrame.unlock();
     emit newPixmap();
 }

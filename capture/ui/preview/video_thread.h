@@ -11,6 +11,7 @@
 #include <QPixmap>
 #include <QSharedPointer>
 #include <QThread>
+#include <QTransform>
 #include <atomic>
 #include <functional>
 #include <opencv2/core.hpp>
@@ -57,10 +58,16 @@ public:
     cv::Mat GetReducedFrame(int &reduction);
     // The newest frame is old: it may show what lay there before.
     bool HasStalled();
-    // The newest frame or status picture for the screen; false before the first. A frame may come
-    // reduced: its own size is told beside it.
-    bool GetPixmap(QPixmap &pixmap, QSize *pFrameSize = nullptr);
-    void SetViewScale(double scale); // screen pixels for each pixel of a frame
+    // The newest frame or status picture for the screen; false before the first. A frame comes
+    // reduced and turned as the view shows it: how it lies in the whole frame is told beside it.
+    struct Place
+    {
+        QSize frameSize;
+        QTransform toFrame; // from the picture's pixels to the frame's
+    };
+    bool GetPixmap(QPixmap &pixmap, Place *pPlace = nullptr);
+    // Screen pixels for each pixel of a frame, and quarter turns in degrees.
+    void SetView(double scale, int angle);
 
     // Looks for cameras again; false when there is none.
     bool CheckDevice();
@@ -92,7 +99,7 @@ private:
     void Publish(ImageBuffer &frame);
     void ForgetFrame(); // with the lock held
     void ShowStatusPicture(const char *name);
-    void ShowPicture(QImage picture, QSize frameSize);
+    void ShowPicture(QImage picture, const Place &place);
     void Report(std::function<void()> emitSignal);
 
     std::atomic<bool> m_bRunning{false};
@@ -103,6 +110,7 @@ private:
     QString m_strMessageEnding; // of the status pictures, in the language of the run's start
 
     std::atomic<int> m_iReduction{1}; // the screen gets every frame that many times smaller
+    std::atomic<int> m_iAngle{0};     // and turned by this
     PictureMemory m_memory;           // frame thread only
 
     QMutex m_lockFrame; // guards the seven below
@@ -112,7 +120,7 @@ private:
     int m_iFrameReduction = 1;
     QElapsedTimer m_sinceFrame;
     QImage m_picture;
-    QSize m_frameSize; // of what the picture shows
+    Place m_place; // of the picture
 
     QList<tagResolution> m_resolutions[5]; // interface's thread only, largest area first
 };

@@ -139,7 +139,7 @@ TEST_F(Preview, ReducesFramesOnlyForTheScreen)
     int reduction = 0;
     for (const Case &c : {Case{0.2, 4}, Case{0.25, 4}, Case{0.26, 2}, Case{0.5, 2}, Case{0.51, 1},
                           Case{1, 1}, Case{8, 1}}) {
-        thread.SetViewScale(c.scale);
+        thread.SetView(c.scale, 0);
         ASSERT_TRUE(QTest::qWaitFor(
             [&] {
                 return thread.GetReducedFrame(reduction).cols == kWidth / c.reduction &&
@@ -155,6 +155,35 @@ TEST_F(Preview, ReducesFramesOnlyForTheScreen)
     ImageBuffer sent;
     ASSERT_TRUE(CVideoManagerBase::GetInstance()->GetFrameData(SLOT_DOC, sent));
     EXPECT_EQ(cv::norm(thread.GetBuffer(), DecodeFrame(sent), cv::NORM_INF), 0);
+}
+
+TEST_F(Preview, TurnedPicturesLieWhereTheFrameDoes)
+{
+    desk.PlugIn(Small()).Show(PictureOf({{250, 200}, {300, 200}, 0})); // in one corner
+    CVideoThread thread(SLOT_DOC);
+    thread.Start();
+    for (int angle : {0, 90, 180, 270}) {
+        thread.SetView(0.5, angle);
+        QPixmap pixmap;
+        CVideoThread::Place place;
+        const auto brightness = [&](QPointF onFrame) {
+            return qGray(pixmap.toImage().pixel(place.toFrame.inverted().map(onFrame).toPoint()));
+        };
+        const QSize size =
+            angle % 180 == 0 ? QSize(kWidth / 2, kHeight / 2) : QSize(kHeight / 2, kWidth / 2);
+        ASSERT_TRUE(QTest::qWaitFor(
+            [&] {
+                return thread.GetPixmap(pixmap, &place) && pixmap.size() == size &&
+                       brightness({250, 200}) > 200;
+            },
+            kPatience))
+            << angle;
+        EXPECT_EQ(place.frameSize, QSize(kWidth, kHeight));
+        for (const QPointF &corner : {QPointF(110, 110), QPointF(390, 290)})
+            EXPECT_GT(brightness(corner), 200);
+        for (const QPointF &outside : {QPointF(90, 200), QPointF(250, 320), QPointF(1046, 772)})
+            EXPECT_LT(brightness(outside), 100);
+    }
 }
 
 TEST_F(Preview, ComesBackWithItsOutlineWhenTheCameraDoes)
