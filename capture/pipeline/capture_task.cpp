@@ -168,14 +168,14 @@ void CaptureTask::ForEachPicture(const char *name, const Step &step)
 
 void CaptureTask::ImprovePages(cv::Size frame)
 {
-    if (m_order.TurnsCards())
-        ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
-    if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
-        CleanPages();
     if (m_order.IsQuarterTurn())
         ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
             return TurnPicture(picture, result, m_order.press.angle);
         });
+    if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
+        ForEachPicture("CorrectIDCardDirection", &CMatPro::CorrectIDCardDirection);
+    if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
+        CleanPages();
 
     const FrameSize wanted = m_order.press.size.value_or(FrameSize());
     if (wanted.width > 0 && wanted.height > 0) {

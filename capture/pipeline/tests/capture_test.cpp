@@ -81,6 +81,30 @@ TEST(Capture, TurnsScalesAndConvertsAsTheRuleAsks)
     }
 }
 
+TEST(Capture, SetsCardsUprightHoweverThePreviewIsTurned)
+{
+    cv::Mat card(540, 856, CV_8UC3, cv::Scalar(250, 250, 250));
+    card({80, 60, 130, 150}).setTo(cv::Scalar(0, 0, 255)); // its emblem
+    const QJsonObject config{{"MergeSavePath", QJsonObject{{"CorrectIDCardDirection", true}}}};
+    TaskRunner runner;
+    for (bool liesUpsideDown : {false, true})
+        for (int angle : {0, 90, 180, 270}) {
+            SCOPED_TRACE(testing::Message() << liesUpsideDown << " in a preview at " << angle);
+            cv::Mat frame = card;
+            if (liesUpsideDown)
+                cv::rotate(card, frame, cv::ROTATE_180);
+            TemporaryFolder folder;
+            const OneTaskPicture group = runner.Capture(
+                frame, CaptureRule(folder.Path(), {{"DocumentType", 2},
+                                                   {"RotateAngle", angle},
+                                                   {"SetResolution", QJsonArray{0, 856, 540}},
+                                                   {"config", config}}));
+            const cv::Mat saved = cv::imread(group.listPictures.value(0).strFile.toStdString());
+            ASSERT_EQ(saved.size(), card.size());
+            EXPECT_TRUE(IsRed(saved.at<cv::Vec3b>(135, 145)));
+        }
+}
+
 // Other captures and the preview look at the same pixels.
 TEST(Capture, LeavesTheFramesPixelsAlone)
 {
