@@ -18,7 +18,11 @@ namespace
 // device that has neither kind of name.
 constexpr char kKeyName[] = "DUDAZI  MSCA";
 constexpr int kFirstDrive = 256, kLastDrive = 511, kOtherDevice = 513, kBeforeFirstKey = 768;
+#ifdef _WIN32
+constexpr size_t kLongestOtherName = 33;
+#else
 constexpr size_t kLongestOtherName = 128;
+#endif
 constexpr size_t kSerialRoom = 34;
 
 std::mutex g_mutex;
@@ -42,7 +46,7 @@ std::string NameOf(const char *id)
 {
     const long number = strtol(id, nullptr, 10);
     char name[64];
-    if (number > kBeforeFirstKey && number <= kBeforeFirstKey + 99) {
+    if (number > kBeforeFirstKey) { // also when the list has no such place: that is no other device
         snprintf(name, sizeof name, "%s%02ld", kKeyName, number - kBeforeFirstKey);
         return name;
     }
