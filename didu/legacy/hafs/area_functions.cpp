@@ -27,6 +27,7 @@ public:
     Pin(const Pin &) = delete;
     Pin &operator=(const Pin &) = delete;
     const std::string &Get() const { return m_text; }
+    void RequireText() const { Require(!m_text.empty(), HAFS_PIN_LENGTH_ERROR); }
 
 private:
     std::string m_text;
@@ -44,6 +45,7 @@ uint32_t HAFS_VerifyPIN(int device, const HAFS_TEXT *pin, uint8_t *tries)
     return Export("HAFS_VerifyPIN", [&] {
         Require(device != -1, HAFS_INVALID_PARAMETER);
         const Pin given(pin);
+        given.RequireText();
         const Connection key = ConnectionOf(device);
         {
             const KeyLock lock(key->szDevSN);
@@ -59,6 +61,7 @@ uint32_t HAFS_ChangePIN(int device, const HAFS_TEXT *oldPin, const HAFS_TEXT *ne
     return Export("HAFS_ChangePIN", [&] {
         Require(device != -1, HAFS_INVALID_PARAMETER);
         const Pin from(oldPin), to(newPin);
+        to.RequireText(); // what the old one is, the key decides
         const Connection key = ConnectionOf(device);
         const KeyLock lock(key->szDevSN);
         Check(COM_ChangePIN(device, from.Get(), to.Get(), tries));

@@ -52,6 +52,6 @@ std::string PinOf(const char16_t *pin)
     Require(pin != nullptr, HAFS_INVALID_PARAMETER);
     char text[kLongestPin + 1];
     const int length = utf16_to_utf8(pin, text, sizeof text);
-    Require(length > 0, HAFS_PIN_LENGTH_ERROR);
+    Require(length >= 0, HAFS_PIN_LENGTH_ERROR);
     return std::string(text, static_cast<size_t>(length));
 }

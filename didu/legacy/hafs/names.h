@@ -19,4 +19,4 @@ struct SplitName
 };
 SplitName HAFsDetachPath(const std::u16string &name);
 
-std::string PinOf(const char16_t *pin); // throws HAFS_PIN_LENGTH_ERROR
+std::string PinOf(const char16_t *pin); // may be empty; a long one throws HAFS_PIN_LENGTH_ERROR
