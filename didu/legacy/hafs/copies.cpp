@@ -178,10 +178,10 @@ void CopyTree(const Area &area, const std::u16string &from, const std::u16string
 }
 
 // A part of a path that begins with a dot could lead anywhere.
-void CheckHostFolder(const char *path)
+void CheckHostFolder(const fs::path &path)
 {
-    const std::string text = std::string(path) + "/";
-    Require(text.find("/.") == std::string::npos && text.find("\\.") == std::string::npos,
+    const auto isHidden = [](const fs::path &part) { return part.native()[0] == '.'; };
+    Require(path.empty() || std::none_of(std::next(path.begin()), path.end(), isHidden),
             HAFS_INVALID_PARAMETER);
 }
 
@@ -222,9 +222,9 @@ uint32_t HAFS_CopyHAFileToHA(int device, const HAFS_TEXT *from, const HAFS_TEXT 
 uint32_t HAFS_CopyHostDirToHA(int device, const char *hostPath, const HAFS_TEXT *path)
 {
     return Copy("HAFS_CopyHostDirToHA", device, hostPath, path, [&](const Area &area) {
-        CheckHostFolder(hostPath);
-        CopyTreeInto(area, PathOf(hostPath),
-                     WithSeparator(IN_CheckHAFileName(UnitsOf(path).c_str())));
+        const fs::path folder = PathOf(hostPath);
+        CheckHostFolder(folder);
+        CopyTreeInto(area, folder, WithSeparator(IN_CheckHAFileName(UnitsOf(path).c_str())));
     });
 }
 
