@@ -1,8 +1,7 @@
 #pragma once
 
 #include "didu/jni/java_values.h"
-
-#include <string>
+#include "didu/legacy/hafs/unit_strings.h"
 
 // Java's strings as the library for older keys wants them: names and PINs in UTF-16, host paths in
 // UTF-8. On Windows both are texts in the system's code page.
@@ -35,7 +34,7 @@ using JavaPath = JavaUtf8;
 inline jstring NewText(JNIEnv *env, const char16_t *text)
 {
     return env->NewString(reinterpret_cast<const jchar *>(text),
-                          static_cast<jsize>(std::char_traits<char16_t>::length(text)));
+                          static_cast<jsize>(VELKStrLen(text)));
 }
 
 #endif
