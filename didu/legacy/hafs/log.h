@@ -8,3 +8,6 @@
 void HAFSFsInitLog(const char *name); // once in a process
 void HAFSFsDebugPrintStr(const char *tip, const char *value);
 void HAFSFsDebugPrintDWORD(const char *tip, unsigned long value);
+void HAFSFsDebugPrintHex(const char *tip, const unsigned char *data, unsigned long length);
+void HAFSFsDebugPrintOneStr(const char *tip);
+void HAFSFsDebugPrintNullLine(); // without a time

@@ -48,7 +48,7 @@ void HAFSFsInitLog(const char *name)
 
 void HAFSFsDebugPrintStr(const char *tip, const char *value)
 {
-    AddLine(value ? std::string(tip) + ": " + value : std::string(tip) + "=NULL");
+    AddLine(std::string(tip) + ": " + (value ? value : "=NULL"));
 }
 
 void HAFSFsDebugPrintDWORD(const char *tip, unsigned long value)
@@ -57,6 +57,21 @@ void HAFSFsDebugPrintDWORD(const char *tip, unsigned long value)
     snprintf(text, sizeof text, ": %ld, 0x%08xL", static_cast<long>(value),
              static_cast<unsigned>(value));
     AddLine(tip + std::string(text));
+}
+
+void HAFSFsDebugPrintHex(const char *tip, const unsigned char *data, unsigned long length)
+{
+    AddLine(std::string(tip) + ": " + HexOf(data, length));
+}
+
+void HAFSFsDebugPrintOneStr(const char *tip)
+{
+    AddLine(tip);
+}
+
+void HAFSFsDebugPrintNullLine()
+{
+    g_file.Add("\n");
 }
 
 void LogResult(const char *function, uint32_t code)

@@ -39,13 +39,14 @@ void DIdu_InitLog(const char *name)
 
 void DIdu_DebugPrintStr(const char *tip, const char *value)
 {
-    AddLine(value ? std::string(" ") + tip + ": " + value : std::string(" ") + tip + "=NULL");
+    AddLine(std::string(" ") + tip + ": " + (value ? value : "=NULL"));
 }
 
 void DIdu_DebugPrintDWORD(const char *tip, unsigned long value)
 {
     char text[64];
-    snprintf(text, sizeof text, ": %ld, 0x%08lxL", static_cast<long>(value), value);
+    snprintf(text, sizeof text, ": %ld, 0x%08xL", static_cast<long>(value),
+             static_cast<unsigned>(value));
     AddLine(std::string(" ") + tip + text);
 }
 
@@ -57,4 +58,10 @@ void DIdu_DebugPrintHex(const char *tip, const unsigned char *data, unsigned lon
 void DIdu_DebugPrintOneStr(const char *tip)
 {
     AddLine(std::string(" ") + tip);
+}
+
+void DIdu_DebugPrintNullLine()
+{
+    if (g_isOn)
+        g_file.Add("\n");
 }

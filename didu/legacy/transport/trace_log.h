@@ -10,3 +10,4 @@ void DIdu_DebugPrintStr(const char *tip, const char *value);
 void DIdu_DebugPrintDWORD(const char *tip, unsigned long value);
 void DIdu_DebugPrintHex(const char *tip, const unsigned char *data, unsigned long length);
 void DIdu_DebugPrintOneStr(const char *tip);
+void DIdu_DebugPrintNullLine(); // without a time
