@@ -11,22 +11,6 @@
 namespace
 {
 
-// The stored layout, or the one that suits the area. True when it is new.
-bool FindLayout(int device, bool mayBeNew, Geometry &layout)
-{
-    const uint32_t result = COM_GetFATInfo(device, layout);
-    if (result != HAFS_NOT_INITIALIZED || !mayBeNew) {
-        Check(result);
-        return false;
-    }
-    uint32_t sectors = 0;
-    uint8_t sectorsInPage = 0;
-    Check(COM_GetHASize(device, sectors, sectorsInPage));
-    layout = Geometry::Default(sectors, sectorsInPage);
-    Require(layout.IsSound(sectors), HAFS_UNKNOWN_ERROR);
-    return true;
-}
-
 // Only the root directory has a cluster. Both copies are written, page by page.
 void WriteTable(Journal &journal, const Geometry &layout)
 {
@@ -49,7 +33,9 @@ void FormatArea(const Connection &key, bool wipesFiles, const uint8_t *areaKey)
     {
         KeyLock lock(key->szDevSN);
         Geometry layout{};
-        const bool isNew = FindLayout(key->hDevice, !areaKey, layout);
+        bool isNew = false;
+        Check(areaKey ? COM_GetFATInfo(key->hDevice, layout)
+                      : COM_GetFATInfoForce(key->hDevice, layout, isNew));
         const SharedTable shared(key->szDevSN, key->szDevName, layout.TableLength(),
                                  lock.facts.sharedTable);
         Journal journal(key->hDevice, layout, lock);

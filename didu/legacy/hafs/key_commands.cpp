@@ -192,6 +192,20 @@ uint32_t COM_GetFATInfo(int device, Geometry &geometry)
     return geometry.IsSound(sectors) ? HAFS_SUCCESS : HAFS_UNKNOWN_ERROR;
 }
 
+uint32_t COM_GetFATInfoForce(int device, Geometry &geometry, bool &isNew)
+{
+    const uint32_t stored = COM_GetFATInfo(device, geometry);
+    isNew = stored == HAFS_NOT_INITIALIZED;
+    if (!isNew)
+        return stored;
+    uint32_t sectors = 0;
+    uint8_t sectorsInPage = 0;
+    if (const uint32_t result = COM_GetHASize(device, sectors, sectorsInPage))
+        return result;
+    geometry = Geometry::Default(sectors, sectorsInPage);
+    return geometry.IsSound(sectors) ? HAFS_SUCCESS : HAFS_UNKNOWN_ERROR;
+}
+
 uint32_t COM_WriteFATInfo(int device, const Geometry &geometry)
 {
     Bytes page(geometry.PageLength());

@@ -33,6 +33,9 @@ uint32_t COM_WriteData(int device, uint32_t sector, const uint8_t *data, size_t 
 // The header page. Without a valid one the result is HAFS_NOT_INITIALIZED, with an impossible one
 // HAFS_UNKNOWN_ERROR.
 uint32_t COM_GetFATInfo(int device, Geometry &geometry);
+// Without a valid one, the layout that suits the area. It isn't written: the file system that it
+// speaks of has to be there first.
+uint32_t COM_GetFATInfoForce(int device, Geometry &geometry, bool &isNew);
 uint32_t COM_WriteFATInfo(int device, const Geometry &geometry);
 
 // PINs in UTF-8. The tries that are left are only told after a wrong one.

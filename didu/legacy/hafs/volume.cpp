@@ -132,3 +132,8 @@ void Volume::Commit(uint32_t anchor, ClusterTable::Anchor place)
     m_lock.facts.isDirty = 0;
     m_lock.Store();
 }
+
+uint32_t HAFS_PowerLossProtection(int device)
+{
+    return Export("HAFS_PowerLossProtection", [&] { Volume::Mount(ConnectionOf(device)); });
+}

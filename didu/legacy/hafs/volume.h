@@ -55,3 +55,7 @@ private:
     std::unique_ptr<Journal> m_journal;
     std::map<uint32_t, std::shared_ptr<const Bytes>> m_written; // clusters of directories
 };
+
+// Finishes what was interrupted on a key that is connected already. Answers a result code, and is
+// for the library's own use.
+uint32_t HAFS_PowerLossProtection(int device);

@@ -1,4 +1,5 @@
 #include "didu/legacy/hafs/tests/older_area_test.h"
+#include "didu/legacy/hafs/volume.h"
 
 #include <fstream>
 
@@ -44,6 +45,8 @@ TEST_F(OlderKeys, FormattingBeginsAnew)
         EXPECT_THAT(List(u"\\"), testing::ElementsAre());
         EXPECT_EQ(ExpectSound().usedClusters, 1u);
         ASSERT_EQ(Write(u"\\file", "x"), HAFS_SUCCESS);
+        EXPECT_EQ(HAFS_PowerLossProtection(device), HAFS_SUCCESS);
+        EXPECT_EQ(Read(u"\\file"), "x");
     }
 }
 
@@ -67,6 +70,8 @@ TEST_F(OlderKeys, PinsGuardTheArea)
     for (const char16_t *fresh : {u"654321", u"sixteen letters!", u"\u6587\u6587\u6587", kPin}) {
         static const char16_t *now = kPin;
         EXPECT_EQ(HAFS_ChangePIN(device, u"wrong one", fresh, &tries), HAFS_PIN_INCORRECT);
+        EXPECT_EQ(HAFS_ChangePIN(device, u"", fresh, &tries), HAFS_PIN_INCORRECT);
+        EXPECT_EQ(HAFS_ChangePIN(device, now, u"", &tries), HAFS_PIN_LENGTH_ERROR);
         EXPECT_EQ(HAFS_ChangePIN(device, now, fresh, &tries), HAFS_SUCCESS);
         EXPECT_EQ(HAFS_VerifyPIN(device, fresh, nullptr), HAFS_SUCCESS);
         now = fresh;
@@ -100,7 +105,8 @@ TEST_F(OlderKeys, NumbersAndSerials)
     EXPECT_EQ(HAFS_VerifyPIN(other, kPin, nullptr), HAFS_NOT_INITIALIZED);
     EXPECT_EQ(HAFS_Format(other, HAFS_FORMAT_QUICK), HAFS_SUCCESS);
     EXPECT_EQ(HAFS_DisconnectDev(other), HAFS_SUCCESS);
-    EXPECT_EQ(HAFS_ConnectDev("771", &other), HAFS_OUT_OF_MEMORY);
+    for (const char *absent : {"771", "900"})
+        EXPECT_EQ(HAFS_ConnectDev(absent, &other), HAFS_OUT_OF_MEMORY);
     EXPECT_EQ(other, -1);
     keys.Unplug(second);
 }
