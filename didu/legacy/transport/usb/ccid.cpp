@@ -27,7 +27,7 @@ uint8_t NextNumber()
 
 } // namespace
 
-void UsbKey::SendShortMessage(uint8_t type)
+void UsbKey::SendShortMessage(ShortMessage type)
 {
     uint8_t message[kHeader] = {type};
     message[6] = NextNumber();

@@ -55,8 +55,8 @@ void UsbKey::SetUp()
     if (m_protocol == kUsbHid || Claim() != HAFS_SUCCESS)
         return;
     if (m_protocol == kUsbCcid) {
-        SendShortMessage(0x62); // power on
-        SendShortMessage(0x6C); // get parameters
+        SendShortMessage(PowerOn);
+        SendShortMessage(GetParameters);
     } else {
         const BulkCommand inquiry{
             {kInquiryBlock, kInquiryBlock + sizeof kInquiryBlock}, true, 1000};

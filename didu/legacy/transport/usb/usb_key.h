@@ -49,7 +49,13 @@ private:
     // Stalls are cleared and the transfer is tried again. -1, or the bytes that were moved.
     int Move(unsigned char endpoint, uint8_t *data, size_t length, const char *step,
              unsigned timeoutMs = 60000);
-    void SendShortMessage(uint8_t type);
+    enum ShortMessage : uint8_t // of CCID keys, to the card within
+    {
+        PowerOn = 0x62,
+        PowerOff = 0x63, // nobody sends it: unplugging does that
+        GetParameters = 0x6C
+    };
+    void SendShortMessage(ShortMessage type);
     bool PollReport(unsigned long timeOutMode, std::vector<uint8_t> &report, bool &isInTime);
 
     const std::shared_ptr<libusb_context> m_context; // goes after the device
