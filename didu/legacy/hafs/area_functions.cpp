@@ -81,7 +81,7 @@ uint32_t HAFS_Format(int device, unsigned long mode)
 {
     return Export("HAFS_Format", [&] {
         CheckFormat(device, mode);
-        FormatArea(ConnectionOf(device), mode == HAFS_FORMAT_FULL, nullptr);
+        HAFSFormat(ConnectionOf(device), mode == HAFS_FORMAT_FULL, nullptr);
     });
 }
 
@@ -91,7 +91,7 @@ uint32_t HAFS_FormatEx(int device, unsigned long mode, unsigned long, uint8_t *k
     return Export("HAFS_FormatEx", [&] {
         CheckFormat(device, mode);
         Require(key && keyLength == kAreaKeyLength, HAFS_INVALID_PARAMETER);
-        FormatArea(ConnectionOf(device), mode == HAFS_FORMAT_FULL, key);
+        HAFSFormat(ConnectionOf(device), mode == HAFS_FORMAT_FULL, key);
     });
 }
 

@@ -76,7 +76,7 @@ uint32_t ClusterTable::CountFree() const
     return free;
 }
 
-std::vector<uint32_t> ClusterTable::Take(uint32_t last, size_t number)
+std::vector<uint32_t> ClusterTable::FAT_FindBlankClusterChain(uint32_t last, size_t number)
 {
     const uint32_t all = m_geometry.Clusters();
     std::vector<uint32_t> taken;
@@ -91,7 +91,7 @@ std::vector<uint32_t> ClusterTable::Take(uint32_t last, size_t number)
     return taken;
 }
 
-void ClusterTable::Link(uint32_t last, uint32_t next)
+void ClusterTable::AddNewClusterToChain(uint32_t last, uint32_t next)
 {
     m_changes[last] = next;
 }
@@ -120,7 +120,7 @@ Bytes ClusterTable::Page(uint32_t page) const
     return data;
 }
 
-void ClusterTable::Stage(Journal &journal, uint32_t anchor, Anchor place)
+void ClusterTable::FAT_UpdateFATTable(Journal &journal, uint32_t anchor, Anchor place)
 {
     std::set<uint32_t> pages;
     for (const auto &change : m_changes)

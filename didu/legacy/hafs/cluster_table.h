@@ -33,8 +33,8 @@ public:
 
     // Takes free clusters, from the one behind `last` on and around to the beginning, and makes
     // them a chain of their own. Throws HAFS_NO_SPACE, and takes none, when there are too few.
-    std::vector<uint32_t> Take(uint32_t last, size_t number);
-    void Link(uint32_t last, uint32_t next);
+    std::vector<uint32_t> FAT_FindBlankClusterChain(uint32_t last, size_t number);
+    void AddNewClusterToChain(uint32_t last, uint32_t next);
     void IN_SetEndCluster(uint32_t cluster);
     void FAT_FreeClusterChain(uint32_t first);
     bool HasFreed() const { return m_hasFreed; }
@@ -47,7 +47,7 @@ public:
         First,
         Last
     };
-    void Stage(Journal &journal, uint32_t anchor, Anchor place);
+    void FAT_UpdateFATTable(Journal &journal, uint32_t anchor, Anchor place);
     void Publish(); // when they have reached the key
 
 private:

@@ -55,23 +55,23 @@ Connection FindConnection(const std::string &name)
     return Find([&](const HAFS_DEV_INFO &key) { return key.szDevName == name; });
 }
 
-void AddConnection(Connection key)
+void HAFSAddFATInfo(Connection key)
 {
     const std::lock_guard<std::mutex> lock(sdfs_dev_info_mutex);
     g_pHAFsDevInfo.push_back({std::move(key), 1});
 }
 
-void IncreaseConnect(int device)
+void HAFSIncreaseConnect(int device)
 {
     Count(device, 1);
 }
 
-bool DecreaseConnect(int device)
+bool HAFSDecreaseConnect(int device)
 {
     return Count(device, -1) == 0;
 }
 
-void RemoveConnection(int device)
+void HAFSRemoveDevInfo(int device)
 {
     Connection last; // closes the transport when the mutex is free
     const std::lock_guard<std::mutex> lock(sdfs_dev_info_mutex);

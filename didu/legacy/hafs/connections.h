@@ -32,10 +32,10 @@ using Connection = std::shared_ptr<HAFS_DEV_INFO>;
 // The table of connected keys. Each connect of a name has to be undone.
 Connection FindConnection(int device); // null when there is none
 Connection FindConnection(const std::string &name);
-void AddConnection(Connection key);
-void IncreaseConnect(int device);
-bool DecreaseConnect(int device); // true when that was the last one
-void RemoveConnection(int device);
+void HAFSAddFATInfo(Connection key);
+void HAFSIncreaseConnect(int device);
+bool HAFSDecreaseConnect(int device); // true when that was the last one
+void HAFSRemoveDevInfo(int device);
 
 std::vector<Connection> AllConnections();
 

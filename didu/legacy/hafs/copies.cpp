@@ -88,7 +88,7 @@ void CopyInto(const Area &area, const Source &from, const std::u16string &to)
         });
         if (!isMade)
             make();
-        target.StoreLength();
+        target.IN_Flush_File_Len();
     } catch (const Failure &) {
         if (isMade)
             try {

@@ -86,7 +86,7 @@ void MountIfPossible(const Connection &key)
 
 void Drop(const Connection &key, KeyLock::Patience patience = KeyLock::Patience::Waits)
 {
-    RemoveConnection(key->hDevice);
+    HAFSRemoveDevInfo(key->hDevice);
     ForgetOpenFiles(*key);
     ForgetListings(*key);
     Volume::Leave(*key, patience);
@@ -106,7 +106,7 @@ int Connect(const std::string &name)
     const KeyLock lock(KeyLock::Global);
     if (const Connection known = FindConnection(name)) {
         if (StillAnswers(*known)) {
-            IncreaseConnect(known->hDevice);
+            HAFSIncreaseConnect(known->hDevice);
             return known->hDevice;
         }
         try {
@@ -126,7 +126,7 @@ int Connect(const std::string &name)
         Volume::Leave(*key);
         throw;
     }
-    AddConnection(key);
+    HAFSAddFATInfo(key);
     return device;
 }
 
@@ -177,7 +177,7 @@ uint32_t HAFS_DisconnectDev(int device)
 {
     return Export("HAFS_DisconnectDev", [&] {
         const Connection key = ConnectionOf(device);
-        if (DecreaseConnect(device))
+        if (HAFSDecreaseConnect(device))
             Drop(key);
     });
 }

@@ -89,8 +89,8 @@ std::vector<SlotPlace> FindFreeEntry(Volume &volume, uint32_t directory, size_t 
                 return run;
         }
     }
-    const uint32_t added = volume.Table().Take(chain.back(), 1)[0];
-    volume.Table().Link(chain.back(), added);
+    const uint32_t added = volume.Table().FAT_FindBlankClusterChain(chain.back(), 1)[0];
+    volume.Table().AddNewClusterToChain(chain.back(), added);
     volume.WriteDirectory(added, Bytes(volume.Layout().ClusterLength()));
     run.clear();
     for (uint32_t i = 0; i < number; ++i)
@@ -248,7 +248,7 @@ DirectoryEntry HAFsCreateFile(Volume &volume, const std::u16string &fullName, ui
     const uint32_t directory = GetDirStartCluster(volume, split.directory);
     Require(!HasEntry(volume, directory, split.name), HAFS_FILE_EXISTS);
 
-    const uint32_t first = volume.Table().Take(kRootCluster, 1)[0];
+    const uint32_t first = volume.Table().FAT_FindBlankClusterChain(kRootCluster, 1)[0];
     DirectoryEntry entry;
     entry.data.dwAttr = attributes & HAFS_ATTRIBUTE_DIRECTORY;
     entry.data.dwFirstCluster = first;

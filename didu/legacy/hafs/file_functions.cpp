@@ -96,7 +96,7 @@ uint32_t HAFS_CloseFile(void *file)
     return Export("HAFS_CloseFile", [&] {
         const std::shared_ptr<HAFS_FILE_INFO> closed = OpenFiles().Remove(file);
         Require(closed != nullptr, HAFS_INVALID_PARAMETER);
-        closed->StoreLength();
+        closed->IN_Flush_File_Len();
     });
 }
 

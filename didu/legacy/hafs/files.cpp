@@ -73,7 +73,7 @@ void HAFS_FILE_INFO::WriteFile(const uint8_t *data, uint32_t length)
     uint32_t place = needed;
     const uint32_t last = table.Follow(dwStartCluster, place);
     if (place < needed)
-        table.Link(last, table.Take(last, needed - place)[0]);
+        table.AddNewClusterToChain(last, table.FAT_FindBlankClusterChain(last, needed - place)[0]);
 
     WriteClusters(volume, end, data, length);
     volume.Commit(last, ClusterTable::Anchor::Last);
@@ -138,7 +138,7 @@ void HAFS_FILE_INFO::Truncate(uint32_t length)
     generation = volume.Generation();
 }
 
-void HAFS_FILE_INFO::StoreLength()
+void HAFS_FILE_INFO::IN_Flush_File_Len()
 {
     if (!hasGrown)
         return;

@@ -19,7 +19,7 @@ struct HAFS_FILE_INFO
     // Another program may have removed the file or changed its length. Every call looks first.
     void KeepUp();
     void Truncate(uint32_t length);
-    void StoreLength(); // if it has grown
+    void IN_Flush_File_Len(); // if it has grown
 
 private:
     void KeepUp(Volume &volume);

@@ -28,7 +28,7 @@ void WriteTable(Journal &journal, const Geometry &layout)
 
 // When the power goes, the key has either an old file system whose root is empty, or none: the
 // header of a new one is written last.
-void FormatArea(const Connection &key, bool wipesFiles, const uint8_t *areaKey)
+void HAFSFormat(const Connection &key, bool wipesFiles, const uint8_t *areaKey)
 {
     {
         KeyLock lock(key->szDevSN);

@@ -6,4 +6,4 @@ constexpr size_t kAreaKeyLength = 16;
 
 // Makes an empty file system. A valid layout stays as it is. With a key for the area there must be
 // one, and the key of the area is set before. Throws Failure.
-void FormatArea(const Connection &key, bool wipesFiles, const uint8_t *areaKey);
+void HAFSFormat(const Connection &key, bool wipesFiles, const uint8_t *areaKey);

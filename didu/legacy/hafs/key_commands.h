@@ -38,6 +38,10 @@ uint32_t COM_GetFATInfo(int device, Geometry &geometry);
 uint32_t COM_GetFATInfoForce(int device, Geometry &geometry, bool &isNew);
 uint32_t COM_WriteFATInfo(int device, const Geometry &geometry);
 
+// What proves a PIN to the key that gave the challenge, and the new PIN as it travels.
+uint32_t IN_HAFsEncryptedPin(const std::string &pin, const Bytes &challenge, Bytes &proof,
+                             const std::string *newPin = nullptr, Bytes *newCipher = nullptr);
+
 // PINs in UTF-8. The tries that are left are only told after a wrong one.
 uint32_t COM_VerifyPIN(int device, const std::string &pin, uint8_t *tries);
 uint32_t COM_ChangePIN(int device, const std::string &oldPin, const std::string &newPin,

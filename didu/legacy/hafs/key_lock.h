@@ -63,7 +63,7 @@ public:
     void RemoveThisUser();
 
     // The next one makes a new semaphore. For the last user only.
-    void RemoveSemaphore();
+    void SEMMutexDestroy();
 
 private:
     struct System; // what is held there

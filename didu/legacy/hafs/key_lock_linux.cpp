@@ -209,7 +209,7 @@ void KeyLock::Store()
     Require(pwrite(m_system->file, &facts, sizeof facts, 0) == sizeof facts, HAFS_DEV_NOT_READY);
 }
 
-void KeyLock::RemoveSemaphore()
+void KeyLock::SEMMutexDestroy()
 {
     sem_unlink(m_name.c_str());
 }

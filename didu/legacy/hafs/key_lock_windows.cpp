@@ -116,4 +116,4 @@ void KeyLock::Store()
     Require(Move(m_system->file.Get(), facts, true), HAFS_DEV_NOT_READY);
 }
 
-void KeyLock::RemoveSemaphore() {} // the mutex goes with the last program that has it open
+void KeyLock::SEMMutexDestroy() {} // the mutex goes with the last program that has it open

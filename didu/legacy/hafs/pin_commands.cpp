@@ -35,8 +35,6 @@ public:
         const KeyReply reply = AskKey(device, {0, 0x84, 0, 0, kPinChallenge});
         m_result = reply.Folded();
         m_bytes = reply.data;
-        if (m_result == HAFS_SUCCESS && m_bytes.size() != kPinChallenge)
-            m_result = HAFS_INVALID_PARAMETER;
     }
     ~Challenge()
     {
@@ -47,7 +45,7 @@ public:
     Challenge &operator=(const Challenge &) = delete;
 
     uint32_t Result() const { return m_result; }
-    const uint8_t *Get() const { return m_bytes.data(); }
+    const Bytes &Get() const { return m_bytes; }
 
 private:
     const int m_device;
@@ -56,19 +54,16 @@ private:
     Bytes m_bytes;
 };
 
-// The blocks aren't chained: each is mixed with the same start. The key expects it so.
-Bytes EncryptNewPin(const PinKeys &keys, const std::string &pin)
+// Each block is mixed with the same start: in spite of the name nothing is chained. The key expects
+// it so.
+void AES_cbc_encrypt(Bytes &text, const uint8_t key[16], const uint8_t start[kBlock])
 {
-    const size_t padding = kBlock - pin.size() % kBlock;
-    Bytes text(pin.size() + padding, static_cast<uint8_t>(padding));
-    std::copy(pin.begin(), pin.end(), text.begin());
-    const Aes128 cipher(keys.key);
+    const Aes128 cipher(key);
     for (size_t at = 0; at < text.size(); at += kBlock) {
         for (size_t i = 0; i < kBlock; ++i)
-            text[at + i] ^= keys.NewPinStart()[i];
+            text[at + i] ^= start[i];
         cipher.Encrypt(&text[at], &text[at]);
     }
-    return text;
 }
 
 uint32_t ResultOf(const KeyReply &reply, uint8_t *tries)
@@ -85,17 +80,36 @@ uint32_t ResultOf(const KeyReply &reply, uint8_t *tries)
 
 } // namespace
 
+uint32_t IN_HAFsEncryptedPin(const std::string &pin, const Bytes &challenge, Bytes &proof,
+                             const std::string *newPin, Bytes *newCipher)
+{
+    if (challenge.size() != kPinChallenge || (newPin && !newCipher))
+        return HAFS_INVALID_PARAMETER;
+    PinKeys keys;
+    DerivePinKeys(pin.data(), pin.size(), challenge.data(), keys);
+    proof.resize(kProof);
+    if (!MakePinProof(keys, proof.data()))
+        return HAFS_NOT_INITIALIZED;
+    if (!newPin)
+        return HAFS_SUCCESS;
+    const size_t padding = kBlock - newPin->size() % kBlock;
+    newCipher->assign(newPin->size() + padding, static_cast<uint8_t>(padding));
+    std::copy(newPin->begin(), newPin->end(), newCipher->begin());
+    AES_cbc_encrypt(*newCipher, keys.key, keys.NewPinStart());
+    return HAFS_SUCCESS;
+}
+
 uint32_t COM_VerifyPIN(int device, const std::string &pin, uint8_t *tries)
 {
     const Challenge challenge(device);
     if (challenge.Result() != HAFS_SUCCESS)
         return challenge.Result();
-    PinKeys keys;
-    DerivePinKeys(pin.data(), pin.size(), challenge.Get(), keys);
-    Bytes command = CommandOf({0, 0x20, 2, 1}, 2 + kProof);
-    std::copy(std::begin(kApplication), std::end(kApplication), &command[5]);
-    if (!MakePinProof(keys, &command[7]))
-        return HAFS_NOT_INITIALIZED;
+    Bytes proof;
+    if (const uint32_t result = IN_HAFsEncryptedPin(pin, challenge.Get(), proof))
+        return result;
+    Bytes command = CommandOf({0, 0x20, 2, 1}, sizeof kApplication + proof.size());
+    uint8_t *const at = std::copy(std::begin(kApplication), std::end(kApplication), &command[5]);
+    std::copy(proof.begin(), proof.end(), at);
     return ResultOf(AskKey(device, std::move(command)), tries);
 }
 
@@ -105,18 +119,15 @@ uint32_t COM_ChangePIN(int device, const std::string &oldPin, const std::string 
     const Challenge challenge(device);
     if (challenge.Result() != HAFS_SUCCESS)
         return challenge.Result();
-    PinKeys keys;
-    DerivePinKeys(oldPin.data(), oldPin.size(), challenge.Get(), keys);
-    uint8_t proof[kProof];
-    if (!MakePinProof(keys, proof))
-        return HAFS_NOT_INITIALIZED;
-    const Bytes secret = EncryptNewPin(keys, newPin);
-    // The proof and the new PIN, each behind its length
-    const size_t data = 4 + kProof + secret.size();
-    Bytes command = CommandOf({0x80, 0x5E, 2, 1}, data);
+    Bytes proof, secret;
+    if (const uint32_t result =
+            IN_HAFsEncryptedPin(oldPin, challenge.Get(), proof, &newPin, &secret))
+        return result;
+    // Both behind their lengths
+    Bytes command = CommandOf({0x80, 0x5E, 2, 1}, 4 + proof.size() + secret.size());
     uint8_t *at = std::copy(std::begin(kApplication), std::end(kApplication), &command[5]);
-    *at++ = kProof;
-    at = std::copy(std::begin(proof), std::end(proof), at);
+    *at++ = static_cast<uint8_t>(proof.size());
+    at = std::copy(proof.begin(), proof.end(), at);
     *at++ = static_cast<uint8_t>(secret.size());
     std::copy(secret.begin(), secret.end(), at);
     return ResultOf(AskKey(device, std::move(command)), tries);

@@ -90,7 +90,7 @@ void Volume::Leave(HAFS_DEV_INFO &key, KeyLock::Patience patience)
     if (!shared.IsNew())
         shared.Count(-gone);
     if (shared.UseCount() == 0 && lock.Users() == 0)
-        lock.RemoveSemaphore();
+        lock.SEMMutexDestroy();
     shared.Leave();
 }
 
@@ -121,7 +121,7 @@ void Volume::WriteDirectory(uint32_t cluster, Bytes data)
 void Volume::Commit(uint32_t anchor, ClusterTable::Anchor place)
 {
     const bool mustTell = !m_written.empty() || m_table->HasFreed();
-    m_table->Stage(*m_journal, anchor, place);
+    m_table->FAT_UpdateFATTable(*m_journal, anchor, place);
     m_journal->PLP_FlushPLPE();
     m_table->Publish();
     for (const auto &[cluster, data] : m_written)

@@ -39,7 +39,7 @@ public:
     std::shared_ptr<const Bytes> ReadDirectory(uint32_t cluster);
     void WriteDirectory(uint32_t cluster, Bytes data);
 
-    // See ClusterTable::Stage.
+    // See ClusterTable::FAT_UpdateFATTable.
     void Commit(uint32_t anchor, ClusterTable::Anchor place);
 
 private:

@@ -1,3 +1,4 @@
+#include "didu/legacy/hafs/key_commands.h"
 #include "didu/legacy/hafs/tests/older_area_test.h"
 #include "didu/legacy/hafs/volume.h"
 
@@ -77,6 +78,18 @@ TEST_F(OlderKeys, PinsGuardTheArea)
         now = fresh;
     }
     EXPECT_EQ(Read(u"\\file"), "x");
+}
+
+TEST_F(OlderKeys, NewPinsTravelInBlocksOfTheirOwn)
+{
+    const std::string half = "sixteen letters!", newPin = half + half;
+    Bytes proof, cipher;
+    EXPECT_EQ(IN_HAFsEncryptedPin("12345678", Bytes(15), proof), HAFS_INVALID_PARAMETER);
+    ASSERT_EQ(IN_HAFsEncryptedPin("12345678", Bytes(16), proof, &newPin, &cipher), HAFS_SUCCESS);
+    EXPECT_EQ(proof.size(), 16u);
+    ASSERT_EQ(cipher.size(), 48u);
+    EXPECT_TRUE(std::equal(cipher.begin(), cipher.begin() + 16, cipher.begin() + 16));
+    EXPECT_FALSE(std::equal(cipher.begin(), cipher.begin() + 16, cipher.begin() + 32));
 }
 
 TEST_F(OlderKeys, NumbersAndSerials)
