@@ -29,6 +29,7 @@ uint32_t HAFS_SetPackageName(const char *name)
     std::replace_if(
         plain.begin(), plain.end(), [](unsigned char letter) { return letter < ' '; }, '?');
     HAFSFsDebugPrintStr("HAFS_SetPackageName", name ? plain.c_str() : nullptr);
+    HAFSFsDebugPrintOneStr("No define ANDROID_DEF"); // only there the name has a use
     return HAFS_SUCCESS;
 }
 

@@ -1,6 +1,8 @@
 #include "didu/legacy/hafs/key_commands.h"
+#include "didu/legacy/hafs/log.h"
 #include "didu/legacy/hafs/tests/older_area_test.h"
 #include "didu/legacy/hafs/volume.h"
+#include "didu/testkit/log_end.h"
 
 #include <fstream>
 
@@ -127,15 +129,21 @@ TEST_F(OlderKeys, NumbersAndSerials)
 TEST_F(OlderKeys, LogsHoldNoSecrets)
 {
     ASSERT_EQ(Write(u"\\secret name", "secret content"), HAFS_SUCCESS);
+    const uint8_t bytes[] = {0x0A, 0xFF};
+    HAFSFsDebugPrintHex("bytes", bytes, sizeof bytes);
+    HAFSFsDebugPrintNullLine();
+    HAFS_SetPackageName(nullptr);
     std::string logs;
     for (const auto &entry : std::filesystem::directory_iterator("/tmp")) {
         const std::string name = entry.path().filename();
         if (name.compare(0, 7, "VADoRad") == 0 || name == "DIduLog.txt") {
             EXPECT_EQ(entry.status().permissions(), std::filesystem::perms(0600)) << name;
-            logs += ReadWhole(entry.path());
+            logs += ReadLogEnd(entry.path());
         }
     }
-    EXPECT_THAT(logs, testing::HasSubstr("HAFS_WriteFile: 0, 0x00000000L"));
+    for (const char *line :
+         {"HAFS_WriteFile: 0, 0x00000000L\n", "bytes: 0AFF\n\n", "HAFS_SetPackageName: =NULL\n"})
+        EXPECT_THAT(logs, testing::HasSubstr(line));
     for (const char *secret : {"secret", "12345678", "736563726574"})
         EXPECT_THAT(logs, testing::Not(testing::HasSubstr(secret)));
 }

@@ -2,6 +2,7 @@
 #include "didu/legacy/transport/mount_paths.h"
 #include "didu/legacy/transport/tests/scripted_key.h"
 #include "didu/shared/hafs_codes.h"
+#include "didu/testkit/log_end.h"
 #include "didu/testkit/simulated_keys.h"
 #include "didu/testkit/tests/older_client.h"
 
@@ -294,8 +295,7 @@ TEST(OlderTransport, LogTellsNoSecrets)
     keys.PlugIn(Older());
     const int handle = Connect(List().at(0));
     Ask(handle, "00200201129100AABBCCDDEEFF00112233445566778899");
-    std::ifstream file("/tmp/DIduLog.txt");
-    const std::string log{std::istreambuf_iterator<char>(file), {}};
+    const std::string log = ReadLogEnd("/tmp/DIduLog.txt");
     EXPECT_THAT(log, testing::HasSubstr("Command: 00200201\n"));
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("AABB")));
 }
