@@ -26,7 +26,7 @@ public:
     uint32_t UseCount() const;
     void Count(int64_t change);
     // This program needs the table no longer. The last one takes it along.
-    void Leave();
+    void SDFsDeleteSHM();
 
 private:
     const std::string m_name;

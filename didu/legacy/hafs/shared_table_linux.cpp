@@ -96,7 +96,7 @@ void SharedTable::Count(int64_t change)
     m_entries[-1] = static_cast<uint32_t>(std::max<int64_t>(m_entries[-1] + change, 0));
 }
 
-void SharedTable::Leave()
+void SharedTable::SDFsDeleteSHM()
 {
     if (UseCount() > 0)
         return;

@@ -65,7 +65,7 @@ uint32_t SharedTable::UseCount() const
 
 void SharedTable::Count(int64_t) {}
 
-void SharedTable::Leave()
+void SharedTable::SDFsDeleteSHM()
 {
     const std::lock_guard<std::mutex> lock(g_mutex);
     g_handles.erase(m_name);

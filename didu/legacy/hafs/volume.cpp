@@ -91,7 +91,7 @@ void Volume::Leave(HAFS_DEV_INFO &key, KeyLock::Patience patience)
         shared.Count(-gone);
     if (shared.UseCount() == 0 && lock.Users() == 0)
         lock.SEMMutexDestroy();
-    shared.Leave();
+    shared.SDFsDeleteSHM();
 }
 
 std::shared_ptr<const Bytes> Volume::ReadDirectory(uint32_t cluster)

@@ -145,11 +145,10 @@ unsigned long DIduGetMountPath(int hDevice, char *pszCDPath, char *pszNAPath, ch
     if (!pszCDPath || !pszNAPath || !pszSAPath)
         return HAFS_INVALID_PARAMETER;
     *pszCDPath = *pszNAPath = *pszSAPath = 0;
-    const std::shared_ptr<OpenKey> key = GetDevHandleInfo(hDevice);
-    if (!key)
+    const std::string path = GetDevHandleKeyName(hDevice);
+    if (path.empty())
         return HAFS_UNKNOWN_ERROR;
-    const KeyMounts mounts =
-        FindKeyMounts(LastPart(key->Device().szKeyName), HasNormalArea(hDevice));
+    const KeyMounts mounts = FindKeyMounts(LastPart(path), HasNormalArea(hDevice));
     strcpy(pszCDPath, mounts.cd.c_str());
     strcpy(pszNAPath, mounts.normal.c_str());
     strcpy(pszSAPath, mounts.secure.c_str());

@@ -97,6 +97,12 @@ std::shared_ptr<OpenKey> GetDevHandleInfo(int handle)
     return found == g_keys.end() ? nullptr : found->second.key;
 }
 
+std::string GetDevHandleKeyName(int handle)
+{
+    const std::shared_ptr<OpenKey> key = GetDevHandleInfo(handle);
+    return key ? key->Device().szKeyName : "";
+}
+
 std::shared_ptr<OpenKey> DelDevHandle(int handle)
 {
     const std::lock_guard<std::mutex> lock(g_mutex);

@@ -66,4 +66,5 @@ private:
 int SaveDevHandle(const DIDU_DEV &device);
 constexpr int kMostUsbHandles = 255;
 std::shared_ptr<OpenKey> GetDevHandleInfo(int handle); // null when it isn't open
+std::string GetDevHandleKeyName(int handle);           // its path; empty when it isn't open
 std::shared_ptr<OpenKey> DelDevHandle(int handle);     // the key lives on while others use it

@@ -60,11 +60,16 @@ unsigned long SCSI_Transmit(int node, unsigned long ulTimeOutValue, unsigned cha
     return result == 0 && bDir && transfer.moved < transfer.length ? EIO : result;
 }
 
+unsigned long MassStorageInquiry(int fd, unsigned char *pbOutData, unsigned long ulOutDataLen)
+{
+    ScsiTransfer transfer{false, pbOutData, ulOutDataLen, kInquiryTimeoutMs};
+    return ExchangeScsi(fd, kInquiryBlock, sizeof kInquiryBlock, transfer);
+}
+
 bool IsOlderKey(int node, DIDU_INFO &key)
 {
     uint8_t answer[kInquiryLength] = {};
-    ScsiTransfer transfer{false, answer, sizeof answer, kInquiryTimeoutMs};
-    if (ExchangeScsi(node, kInquiryBlock, sizeof kInquiryBlock, transfer) != 0)
+    if (MassStorageInquiry(node, answer, sizeof answer) != 0)
         return false;
     for (const char *identity : kIdentities) {
         const size_t length = strlen(identity);

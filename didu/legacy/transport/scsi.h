@@ -24,9 +24,11 @@ unsigned long ExchangeScsi(int node, const uint8_t *block, size_t blockLength,
 unsigned long SCSI_Transmit(int node, unsigned long ulTimeOutValue, unsigned char *pbData,
                             unsigned long *pulLen, unsigned char bDir);
 
-// Whether an older key answers there, and which. The path of the record stays empty.
+// What a device says that it is.
 constexpr size_t kInquiryLength = 36;
 constexpr uint8_t kInquiryBlock[6] = {0x12, 0, 0, 0, kInquiryLength, 0};
+unsigned long MassStorageInquiry(int fd, unsigned char *pbOutData, unsigned long ulOutDataLen);
+// Whether an older key answers there, and which. The path of the record stays empty.
 bool IsOlderKey(int node, DIDU_INFO &key);
 // By the last byte of its inquiry.
 uint64_t DeviceTypeOf(const uint8_t *inquiry);

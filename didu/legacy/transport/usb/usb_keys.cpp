@@ -96,7 +96,7 @@ void IN_RemoveInvaildKeyInfo(const std::vector<DIDU_INFO> &found)
     }
 }
 
-std::shared_ptr<UsbKey> KeyOf(int handle)
+std::shared_ptr<UsbKey> IN_GetKeyHandle(int handle)
 {
     const std::lock_guard<std::mutex> lock(dudazi_info_mutex);
     const auto found = g_hKeyList.find(handle);
@@ -121,7 +121,7 @@ bool StillAnswers(int handle)
 }
 
 // Takes the smallest free number.
-unsigned long SaveKeyInfo(std::shared_ptr<UsbKey> key, int *handle)
+unsigned long IN_SaveKeyInfo(std::shared_ptr<UsbKey> key, int *handle)
 {
     const std::lock_guard<std::mutex> lock(dudazi_info_mutex);
     int number = 1;
@@ -145,7 +145,7 @@ unsigned long Open(const std::shared_ptr<libusb_context> &context, libusb_device
     if (!key->FindEndpoints(device))
         return HAFS_DEV_OP_ERROR;
     key->SetUp();
-    return SaveKeyInfo(key, handle);
+    return IN_SaveKeyInfo(key, handle);
 }
 
 } // namespace
@@ -206,19 +206,19 @@ unsigned long MyDisconnectDev(int handle)
 
 unsigned long ClaimUsbKey(int handle)
 {
-    const std::shared_ptr<UsbKey> key = KeyOf(handle);
+    const std::shared_ptr<UsbKey> key = IN_GetKeyHandle(handle);
     return key ? key->Claim() : HAFS_UNKNOWN_ERROR;
 }
 
 void ReleaseUsbKey(int handle)
 {
-    if (const std::shared_ptr<UsbKey> key = KeyOf(handle))
+    if (const std::shared_ptr<UsbKey> key = IN_GetKeyHandle(handle))
         key->Release();
 }
 
 unsigned long TransmitUsb(const DIDU_DEV &device, const uint8_t *command, size_t length,
                           unsigned long timeOutMode, std::vector<uint8_t> &frame, Answer &answer)
 {
-    const std::shared_ptr<UsbKey> key = KeyOf(device.hDevice);
+    const std::shared_ptr<UsbKey> key = IN_GetKeyHandle(device.hDevice);
     return key ? key->Transmit(command, length, timeOutMode, frame, answer) : HAFS_UNKNOWN_ERROR;
 }
