@@ -140,5 +140,4 @@ void PoolingLayer<Dtype>::TakeMean(const Dtype *plane, int height, int width, Bl
     }
 }
 
-template class PoolingLayer<float>;
-template class PoolingLayer<double>;
+BOTH(PoolingLayer)

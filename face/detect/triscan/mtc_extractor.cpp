@@ -1,7 +1,5 @@
 #include "face/detect/triscan/mtc_extractor.h"
 
-#include <cstdio>
-
 namespace
 {
 
@@ -25,9 +23,7 @@ bool IsStage(const std::shared_ptr<Net<float>> &net)
 
 MTCExtractor::MTCExtractor(const char *path)
 {
-    const std::unique_ptr<std::FILE, int (*)(std::FILE *)> file(std::fopen(path, "rb"),
-                                                                std::fclose);
-    if (file)
+    if (const ModelFile file = OpenModelFile(path))
         Init(file.get());
 }
 
