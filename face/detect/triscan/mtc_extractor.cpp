@@ -4,10 +4,11 @@ namespace
 {
 
 template <typename... Source>
-std::shared_ptr<Net<float>> ReadNet(Source... source)
+bool ReadNet(std::shared_ptr<Net<float>> &net, Source... source)
 {
     NetRecords records;
-    return records.Read(source...) ? records.Build() : nullptr;
+    net = records.Read(source...) ? records.Build() : nullptr;
+    return net != nullptr;
 }
 
 // Four corrections and two probabilities for each position of a colour picture.
@@ -24,12 +25,12 @@ bool IsStage(const std::shared_ptr<Net<float>> &net)
 MTCExtractor::MTCExtractor(const char *path)
 {
     if (const ModelFile file = OpenModelFile(path))
-        Init(file.get());
+        InitPNet(file.get()) && InitRNet(file.get()) && InitONet(file.get());
 }
 
 MTCExtractor::MTCExtractor(const unsigned char **cursor, const unsigned char *end)
 {
-    Init(cursor, end);
+    InitPNetBuffer(cursor, end) && InitRNetBuffer(cursor, end) && InitONetBuffer(cursor, end);
 }
 
 MTCExtractor::~MTCExtractor()
@@ -37,12 +38,34 @@ MTCExtractor::~MTCExtractor()
     DestroyPtr();
 }
 
-template <typename... Source>
-void MTCExtractor::Init(Source... source)
+bool MTCExtractor::InitPNet(std::FILE *file)
 {
-    // Behind a damaged record nothing can be read.
-    if ((pnet = ReadNet(source...)) && (rnet = ReadNet(source...)))
-        onet = ReadNet(source...);
+    return ReadNet(pnet, file);
+}
+
+bool MTCExtractor::InitRNet(std::FILE *file)
+{
+    return ReadNet(rnet, file);
+}
+
+bool MTCExtractor::InitONet(std::FILE *file)
+{
+    return ReadNet(onet, file);
+}
+
+bool MTCExtractor::InitPNetBuffer(Cursor cursor, const unsigned char *end)
+{
+    return ReadNet(pnet, cursor, end);
+}
+
+bool MTCExtractor::InitRNetBuffer(Cursor cursor, const unsigned char *end)
+{
+    return ReadNet(rnet, cursor, end);
+}
+
+bool MTCExtractor::InitONetBuffer(Cursor cursor, const unsigned char *end)
+{
+    return ReadNet(onet, cursor, end);
 }
 
 bool MTCExtractor::IsComplete() const
