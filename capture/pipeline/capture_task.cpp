@@ -173,7 +173,7 @@ void CaptureTask::ImprovePages(cv::Size frame)
             return TurnPicture(picture, result, m_order.press.angle);
         });
     if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
-        ForEachPicture("CorrectIDCardDirection", &CMatPro::CorrectIDCardDirection);
+        ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
     if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
         CleanPages();
 
@@ -198,12 +198,12 @@ void CaptureTask::ImprovePages(cv::Size frame)
 // Shadows and black edges.
 void CaptureTask::CleanPages()
 {
-    ForEachPicture("ReduceShadow", [this](cv::Mat &picture, cv::Mat &result) {
+    ForEachPicture("CleanPages", [this](cv::Mat &picture, cv::Mat &result) {
         const bool reduced =
             m_order.rule.reduceShadow &&
             ReduceShadow(picture, result, m_order.rule.colorMode, m_order.PageType());
         if (m_order.rule.reduceShadow && !reduced) {
-            LogError("ReduceShadow Failed.", "ReduceShadow");
+            LogError("ReduceShadow Failed.", "CleanPages");
             result.release();
         }
         if (m_order.rule.cutType != CUT_AUTOMATIC || !m_order.rule.removeBlackEdge)
@@ -220,7 +220,7 @@ CaptureTask::Draft CaptureTask::MakeDraft(cv::Mat &picture)
 {
     Draft draft;
     if (m_order.rule.readBarcodes && !m_failed)
-        Guarded("RecognizeBarcode", [&] { draft.codes = ReadBarcodes(picture); });
+        Guarded("ReadBarcodes", [&] { draft.codes = ReadBarcodes(picture); });
     // Text recognition reads the page without its watermark.
     if (m_order.ReadsText() && !m_failed)
         Guarded("SaveOcrCopy", [&] { draft.ocrCopy = SaveOcrCopy(picture); });

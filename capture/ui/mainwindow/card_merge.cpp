@@ -51,12 +51,11 @@ void CardMerge::AddSide(CGraphicsModule *pModule, bool bPages, int iRun)
     if (!pModule)
         return;
     if (m_pair.iRun != iRun || !m_pair.side[0].pModule) {
-        m_pair = {iRun, {{pModule, bPages}, {}}};
+        const quint64 tile = pModule->GetTileId();
+        m_pair = {iRun, tile, {{pModule, bPages}, {}}};
         // The operator may remove it and begin anew.
-        connect(pModule, &QObject::destroyed, this, [this, pModule] {
-            const QPointer<CGraphicsModule> &first = m_pair.side[0].pModule;
-            // A widget tells of its end before it is gone from the pointers to it.
-            if (m_pair.iRun == 0 || (first && first != pModule))
+        connect(pModule, &QObject::destroyed, this, [this, tile] {
+            if (m_pair.iFirstTile != tile)
                 return;
             m_pair = {};
             ShowTip();
