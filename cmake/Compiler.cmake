@@ -25,5 +25,6 @@ if(VIDORRA_SANITIZE)
     add_link_options(-fsanitize=${VIDORRA_SANITIZE})
     # GCC's flow warnings see ghosts in instrumented code. Boost's event loop has a memory fence, which
     # the thread sanitizer doesn't know: it may report races that are none.
-    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-array-bounds -Wno-tsan)
+    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread
+        -Wno-array-bounds -Wno-tsan)
 endif()

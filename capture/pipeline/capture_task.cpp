@@ -237,15 +237,16 @@ CaptureTask::Draft CaptureTask::MakeDraft(cv::Mat &picture)
 // Beside the place where it will stand.
 std::unique_ptr<SafeFile> CaptureTask::WriteHidden(cv::Mat &picture)
 {
-    const OutputRule &rule = m_order.rule;
+    const CaptureRule &rule = m_order.rule;
     const FileFormat *format = FormatOfNumber(rule.fileType);
     if (!format)
         return nullptr;
     const QString path = rule.folder + "/.draft." + format->suffix;
     auto file = std::make_unique<SafeFile>(path.toUtf8().toStdString());
-    const bool written =
-        WritePicture(picture, QString::fromStdString(file->TemporaryPath()),
-                     {m_order.rule.colorMode, rule.jpegQuality, m_dpi, m_order.IsMarked()});
+    // What couldn't be cut stays a photograph: in black and white nothing could be read any more.
+    const int colorMode = m_failed ? int(COLOR) : rule.colorMode;
+    const bool written = WritePicture(picture, QString::fromStdString(file->TemporaryPath()),
+                                      {colorMode, rule.jpegQuality, m_dpi, m_order.IsMarked()});
     return written ? std::move(file) : nullptr;
 }
 

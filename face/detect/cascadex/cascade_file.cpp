@@ -1,78 +1,18 @@
 #include "face/detect/cascadex/cascade_file.h"
 
+#include "face/detect/shared/word_reader.h"
+
 #include <algorithm>
 #include <cstdint>
-#include <cstring>
-#include <filesystem>
-#include <fstream>
 
 using detect::CascadeData;
 using detect::DTree;
 using detect::DTreeNode;
 using detect::Stage;
+using detect::WordReader;
 
 namespace
 {
-
-// Hands out the words of a file one after another; past the end it hands out zeros and remembers.
-class WordReader
-{
-public:
-    explicit WordReader(std::vector<int32_t> words) : m_words(std::move(words)) {}
-
-    bool Failed() const { return m_failed; }
-
-    int Int()
-    {
-        if (m_next == m_words.size()) {
-            m_failed = true;
-            return 0;
-        }
-        return m_words[m_next++];
-    }
-
-    float Float()
-    {
-        const int32_t bits = Int();
-        float value;
-        std::memcpy(&value, &bits, sizeof value);
-        return value;
-    }
-
-    // Reads a count and as many entries, unless the file is too short to hold them.
-    template <typename Entry, typename ReadEntry>
-    void List(std::vector<Entry> &entries, size_t wordsEach, ReadEntry readEntry)
-    {
-        const int count = Int();
-        if (count < 0 || static_cast<size_t>(count) > (m_words.size() - m_next) / wordsEach) {
-            m_failed = true;
-            return;
-        }
-        entries.reserve(count);
-        for (int i = 0; i < count; i++)
-            entries.push_back(readEntry());
-    }
-
-private:
-    std::vector<int32_t> m_words;
-    size_t m_next = 0;
-    bool m_failed = false;
-};
-
-std::vector<int32_t> ReadWords(const std::string &path)
-{
-    std::error_code error;
-    if (!std::filesystem::is_regular_file(path, error))
-        return {};
-    const uintmax_t size = std::filesystem::file_size(path, error);
-    std::ifstream file(path, std::ios::binary);
-    if (error || !file)
-        return {};
-    std::vector<int32_t> words(size / sizeof(int32_t));
-    const auto bytes = static_cast<std::streamsize>(words.size() * sizeof(int32_t));
-    file.read(reinterpret_cast<char *>(words.data()), bytes);
-    return file.gcount() == bytes ? words : std::vector<int32_t>();
-}
 
 void ReadData(WordReader &reader, CascadeData &data)
 {
@@ -176,7 +116,7 @@ bool AreFeaturesSound(const CascadeFile &file)
 bool ReadCascadeFile(const std::string &path, CascadeFile &file)
 {
     CascadeFile read;
-    WordReader reader(ReadWords(path));
+    WordReader reader(path);
     ReadData(reader, read.data);
     ReadFeatures(reader, read.data.featureType, read.features);
     if (reader.Failed() || read.data.origWinSize.empty() || !AreStagesSound(read.data) ||

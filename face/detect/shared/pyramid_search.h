@@ -50,7 +50,8 @@ public:
 };
 
 // All hits of all levels, always in the same order. Levels are searched in strips; with parallel on
-// OpenCV's threads, as many as the program has set there.
+// OpenCV's threads, as many as the program has set there. Without, only OpenCV's own shrinking of
+// large pictures may use them.
 std::vector<Hit> SearchPyramid(const cv::Mat &gray, const std::vector<PyramidLevel> &levels,
                                const std::function<std::unique_ptr<LevelScanner>()> &makeScanner,
                                bool parallel);

@@ -4,6 +4,7 @@
 
 void TraceStart(const char *function, std::initializer_list<Traced> arguments)
 {
+    const TraceTogether together;
     SKF_Log_Start(function);
     for (const Traced &argument : arguments)
         if (argument.text)

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <mutex>
 #include <openssl/asn1t.h>
 #include <openssl/core_names.h>
 #include <openssl/ec.h>
@@ -41,7 +42,7 @@ struct Sm2Cipher
 ASN1_SEQUENCE(Sm2Cipher) = {
     ASN1_SIMPLE(Sm2Cipher, x, ASN1_INTEGER), ASN1_SIMPLE(Sm2Cipher, y, ASN1_INTEGER),
     ASN1_SIMPLE(Sm2Cipher, digest, ASN1_OCTET_STRING),
-    ASN1_SIMPLE(Sm2Cipher, text, ASN1_OCTET_STRING)} static_ASN1_SEQUENCE_END(Sm2Cipher)
+    ASN1_SIMPLE(Sm2Cipher, text, ASN1_OCTET_STRING)} static_ASN1_SEQUENCE_END(Sm2Cipher);
 
 void FreeCipher(Sm2Cipher *cipher)
 {
@@ -81,9 +82,8 @@ OpensslKey PrivateKey(const ByteView &number)
     Require(number.size >= 1 && number.size <= kNumber);
     SecretBytes reversed(number.begin(), number.end()); // OpenSSL wants it as the machine has it
     std::reverse(reversed.begin(), reversed.end());
-    return MakeKey(
-        EVP_PKEY_KEYPAIR,
-        OSSL_PARAM_construct_BN(OSSL_PKEY_PARAM_PRIV_KEY, reversed.data(), reversed.size()));
+    return MakeKey(EVP_PKEY_KEYPAIR, OSSL_PARAM_construct_BN(OSSL_PKEY_PARAM_PRIV_KEY,
+                                                             reversed.data(), reversed.size()));
 }
 
 OpensslKeyUse UseOf(const OpensslKey &key)
@@ -101,8 +101,8 @@ bool IsReadable(const ByteView &cipher, const ByteView &text)
 SecretBytes ToCardForm(const SecretBytes &der)
 {
     const uint8_t *at = der.data();
-    const CipherRecord record(reinterpret_cast<Sm2Cipher *>(ASN1_item_d2i(
-        nullptr, &at, static_cast<long>(der.size()), ASN1_ITEM_rptr(Sm2Cipher))));
+    const CipherRecord record(reinterpret_cast<Sm2Cipher *>(
+        ASN1_item_d2i(nullptr, &at, static_cast<long>(der.size()), ASN1_ITEM_rptr(Sm2Cipher))));
     Require(record != nullptr, SAR_UNKNOWNERR);
     SecretBytes cipher{0x04};
     cipher.reserve(der.size());
@@ -147,16 +147,25 @@ SecretBytes EncryptOnce(const OpensslKey &key, const ByteView &text)
 
 } // namespace
 
+// Building a key takes a tenth of a verification, and signatures of one signer come in rows: the
+// last key is kept.
 OpensslKey OpensslKeyOf(const ByteView &point)
 {
-    // Copying a key is quicker than building the curve for each.
-    static const EVP_PKEY *const model =
-        MakeKey(EVP_PKEY_KEY_PARAMETERS, OSSL_PARAM_construct_end()).release();
-    Require(point.size >= 1 + kNumber);
-    OpensslKey key(Made(EVP_PKEY_dup(const_cast<EVP_PKEY *>(model))));
-    Require(EVP_PKEY_set1_encoded_public_key(key.get(), point.data, point.size) > 0,
-            SAR_UNKNOWNERR);
-    return key;
+    static std::mutex mutex;
+    static SecretBytes &lastPoint = *new SecretBytes;
+    static EVP_PKEY *lastKey = nullptr;
+    const std::lock_guard<std::mutex> lock(mutex);
+    if (!lastKey || !(point == lastPoint)) {
+        OpensslKey key =
+            MakeKey(EVP_PKEY_PUBLIC_KEY,
+                    OSSL_PARAM_construct_octet_string(
+                        OSSL_PKEY_PARAM_PUB_KEY, const_cast<uint8_t *>(point.data), point.size));
+        lastPoint = point.Copy();
+        EVP_PKEY_free(lastKey);
+        lastKey = key.release();
+    }
+    EVP_PKEY_up_ref(lastKey);
+    return OpensslKey(lastKey);
 }
 
 static constexpr uint8_t kDefaultIdentity[] = {'1', '2', '3', '4', '5', '6', '7', '8',

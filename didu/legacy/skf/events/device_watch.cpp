@@ -93,7 +93,7 @@ void DeviceWatch::Wait()
         return;
     }
     const std::chrono::microseconds longest =
-        m_expected > 0 ? std::chrono::microseconds(kBetweenLooks) : kWithUsb;
+        m_expected > 0 || !m_present ? std::chrono::microseconds(kBetweenLooks) : kWithUsb;
     timeval patience{static_cast<time_t>(longest.count() / 1000000),
                      static_cast<suseconds_t>(longest.count() % 1000000)};
     libusb_handle_events_timeout_completed(m_usb, &patience, nullptr);
@@ -101,15 +101,16 @@ void DeviceWatch::Wait()
 
 std::vector<DeviceEvent> DeviceWatch::Look()
 {
-    if (m_isToldByUsb && m_expected == 0)
+    if (m_present && m_isToldByUsb && m_expected == 0)
         return {};
     std::vector<std::string> present;
     if (CardResultOf([&] { present = IN_EnumDev(); }) != kCardDone)
         return {};
+    const std::vector<std::string> before = m_present.value_or(present);
     std::vector<DeviceEvent> events;
-    for (const std::string &id : Missing(m_present, present))
+    for (const std::string &id : Missing(before, present))
         events.push_back({SKF_DEVICE_REMOVED, id});
-    for (const std::string &id : Missing(present, m_present))
+    for (const std::string &id : Missing(present, before))
         events.push_back({SKF_DEVICE_ARRIVED, id});
     m_present = std::move(present);
     m_expected =

@@ -6,6 +6,7 @@
 #include <condition_variable>
 #include <libusb.h>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -44,8 +45,8 @@ private:
     bool m_isToldByUsb = false; // else the keys are listed now and then
     std::mutex m_mutex;
     std::condition_variable m_hasNews;
-    bool m_isInterrupted = false; // guarded by the mutex
-    std::vector<std::string> m_present;
+    bool m_isInterrupted = false;                      // guarded by the mutex
+    std::optional<std::vector<std::string>> m_present; // none before a first good look
     // A key shows up, or is missed, only a while after USB has told of it.
     int m_expected = 0;
     Clock::time_point m_patience;

@@ -115,6 +115,7 @@ ULONG SKF_Encrypt(HANDLE hKey, const BYTE *pbData, ULONG ulDataLen, BYTE *pbEncr
         if (!pbEncryptedData)
             return;
         Require(fits, SAR_BUFFER_TOO_SMALL);
+        call.key.waiting.reset(); // what nobody fetched belongs to something else
         const size_t written = stream.Update(call.token, {pbData, ulDataLen}, pbEncryptedData);
         const SecretBytes last = stream.Final(call.token);
         std::copy(last.begin(), last.end(), pbEncryptedData + written);

@@ -70,24 +70,21 @@ ULONG SKF_SM9GenerateAgreementData(HCONTAINER hContainer, ULONG ulAlgId, const B
                                    ULONG ulResponsorIDLen, SM9KEYBLOB1 *pSponsorTempSM9PubKeyBlob,
                                    HANDLE *phAgreementHandle)
 {
-    return Export(__func__,
-                  {{"hContainer", hContainer},
-                   {"ulAlgId", ulAlgId},
-                   {"ulResponsorIDLen", ulResponsorIDLen}},
-                  [&] {
-                      Require(hContainer && pucResponsorID && pSponsorTempSM9PubKeyBlob &&
-                              phAgreementHandle && ulResponsorIDLen <= kLongestUserId);
-                      const ContainerCall container(hContainer);
-                      const ByteView responder(pucResponsorID, ulResponsorIDLen);
-                      const Opened opened = Open(container.token, responder);
-                      OpenSession session(container.token, CardSession::Sm9Agreement,
-                                          opened.session);
-                      *phAgreementHandle = Sm9Agreements().Add(std::make_shared<SM9_EXC_INFO>(
-                          SM9_EXC_INFO{KeptContainer(container), ulAlgId, session.Number(),
-                                       responder.Copy()}));
-                      session.Keep();
-                      Fill(*pSponsorTempSM9PubKeyBlob, opened.temporaryKey);
-                  });
+    return Export(
+        __func__,
+        {{"hContainer", hContainer}, {"ulAlgId", ulAlgId}, {"ulResponsorIDLen", ulResponsorIDLen}},
+        [&] {
+            Require(hContainer && pucResponsorID && pSponsorTempSM9PubKeyBlob &&
+                    phAgreementHandle && ulResponsorIDLen <= kLongestUserId);
+            const ContainerCall container(hContainer);
+            const ByteView responder(pucResponsorID, ulResponsorIDLen);
+            const Opened opened = Open(container.token, responder);
+            OpenSession session(container.token, CardSession::Sm9Agreement, opened.session);
+            *phAgreementHandle = Sm9Agreements().Add(std::make_shared<SM9_EXC_INFO>(SM9_EXC_INFO{
+                KeptContainer(container), ulAlgId, session.Number(), responder.Copy()}));
+            session.Keep();
+            Fill(*pSponsorTempSM9PubKeyBlob, opened.temporaryKey);
+        });
 }
 
 ULONG SKF_SM9GenerateAgreementDataAndKey(HANDLE hContainer, ULONG ulAlgId,
@@ -120,8 +117,8 @@ ULONG SKF_SM9GenerateKey(HANDLE hAgreementHandle, const SM9KEYBLOB1 *pResponsorT
         const std::shared_ptr<SM9_EXC_INFO> agreement = Sm9Agreements().Find(hAgreementHandle);
         Require(agreement != nullptr, SAR_UNKNOWNERR);
         const DeviceCall call(agreement->container.device);
-        *phKeyHandle = AgreeOnKey(call, agreement->container.Select(call),
-                                  agreement->ulSM9XSession, agreement->ulAlgID, Role::Sponsor,
-                                  agreement->bIDA, *pResponsorTempSM9PubKeyBlob);
+        *phKeyHandle = AgreeOnKey(call, agreement->container.Select(call), agreement->ulSM9XSession,
+                                  agreement->ulAlgID, Role::Sponsor, agreement->bIDA,
+                                  *pResponsorTempSM9PubKeyBlob);
     });
 }

@@ -15,8 +15,13 @@ ULONG Import(const char *function, HAPPLICATION hApplication, const MasterKeyKin
 {
     return Export(function, {{"hApplication", hApplication}}, [&] {
         const ApplicationCall call(hApplication);
-        const SecretBytes content =
-            Apdu(0).Byte(kind.fileTag).Short(static_cast<unsigned>(kind.length + 1)).Byte(0x04).Bytes(key).Byte(0xFF).Data();
+        const SecretBytes content = Apdu(0)
+                                        .Byte(kind.fileTag)
+                                        .Short(static_cast<unsigned>(kind.length + 1))
+                                        .Byte(0x04)
+                                        .Bytes(key)
+                                        .Byte(0xFF)
+                                        .Data();
         ReplaceMasterKey(call, kind, fileSize, [&] { ZNCryptWriteFile(call.token, 0, content); });
     });
 }

@@ -23,8 +23,7 @@ ByteView PointOf(const SM9SIGNMASTPUBLICKEYBLOB &key)
 
 ByteView PointOf(const SM9ENCMASTPUBLICKEYBLOB &key)
 {
-    return {reinterpret_cast<const BYTE *>(&key) +
-                offsetof(SM9ENCMASTPUBLICKEYBLOB, cbXCoordinate),
+    return {reinterpret_cast<const BYTE *>(&key) + offsetof(SM9ENCMASTPUBLICKEYBLOB, cbXCoordinate),
             kSm9Point};
 }
 

@@ -14,13 +14,12 @@ struct UserKeyKind
 {
     UserKeyFile file;
     MasterKeyKind master;
-    size_t encryptedKey;
 
     bool IsSignature() const { return file == UserKeyFile::Signature; }
 };
-constexpr UserKeyKind kSignature = {UserKeyFile::Signature, kSigningMaster, 64};
-constexpr UserKeyKind kEncryption = {UserKeyFile::Encryption, kEncryptionMaster, 128};
-constexpr UserKeyKind kAgreement = {UserKeyFile::Agreement, kEncryptionMaster, 128};
+constexpr UserKeyKind kSignature = {UserKeyFile::Signature, kSigningMaster};
+constexpr UserKeyKind kEncryption = {UserKeyFile::Encryption, kEncryptionMaster};
+constexpr UserKeyKind kAgreement = {UserKeyFile::Agreement, kEncryptionMaster};
 
 struct WrappedKey
 {
@@ -44,12 +43,9 @@ template <typename Record, typename Master, typename Wrapped>
 WrappedKey Read(const Record &record, const Master &master, const Wrapped &wrapped)
 {
     Require(record.ulUserIDLen <= kLongestUserId);
-    return {record.ulSymmAlgID,
-            {record.ucUserID, record.ulUserIDLen},
-            PointOf(master),
-            PointOf(record.tmpEncMastPubKey),
-            record.cbEncryptedPriKey,
-            std::is_same_v<Wrapped, SM9KEYPACKAGEBLOB>,
+    return {record.ulSymmAlgID,       {record.ucUserID, record.ulUserIDLen},
+            PointOf(master),          PointOf(record.tmpEncMastPubKey),
+            record.cbEncryptedPriKey, std::is_same_v<Wrapped, SM9KEYPACKAGEBLOB>,
             Wrapping(wrapped)};
 }
 
@@ -96,8 +92,8 @@ SecretBytes ImportCommand(const Token &token, const UserKeyKind &kind, const Wra
     return WholeSm9(command);
 }
 
-// The files of a container's key and of its user's identity, which may have been an SM2 key's and its
-// certificate's. The record never names one that is gone, and a certificate comes back when the
+// The files of a container's key and of its user's identity, which may have been an SM2 key's and
+// its certificate's. The record never names one that is gone, and a certificate comes back when the
 // import fails.
 void Replace(ContainerCall &container, const UserKeyKind &kind, const ByteView &id,
              const std::function<void()> &import)

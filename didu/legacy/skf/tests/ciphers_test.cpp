@@ -74,12 +74,12 @@ TEST_F(CiphersTest, OddPiecesGiveWhatOpensslGives)
         const char *name; // none where only the card has the algorithm
     };
     const Case cases[] = {
-        {SGD_SM4_ECB, 16, 16, "SM4-ECB"},         {SGD_SM4_CBC, 16, 16, "SM4-CBC"},
-        {SGD_SM4_OFB, 16, 16, "SM4-OFB"},         {SGD_AES256_ECB, 32, 16, "AES-256-ECB"},
-        {SGD_AES256_CBC, 32, 16, "AES-256-CBC"},  {SGD_DES_ECB, 8, 8, "DES-EDE3-ECB"},
-        {SGD_DES_CBC, 8, 8, "DES-EDE3-CBC"},      {SGD_3DES_ECB, 24, 8, "DES-EDE3-ECB"},
-        {SGD_3DES_CBC, 24, 8, "DES-EDE3-CBC"},    {SGD_SM1_ECB, 16, 16, nullptr},
-        {SGD_SM1_CBC, 16, 16, nullptr},           {SGD_SSF33_ECB, 16, 16, nullptr},
+        {SGD_SM4_ECB, 16, 16, "SM4-ECB"},        {SGD_SM4_CBC, 16, 16, "SM4-CBC"},
+        {SGD_SM4_OFB, 16, 16, "SM4-OFB"},        {SGD_AES256_ECB, 32, 16, "AES-256-ECB"},
+        {SGD_AES256_CBC, 32, 16, "AES-256-CBC"}, {SGD_DES_ECB, 8, 8, "DES-EDE3-ECB"},
+        {SGD_DES_CBC, 8, 8, "DES-EDE3-CBC"},     {SGD_3DES_ECB, 24, 8, "DES-EDE3-ECB"},
+        {SGD_3DES_CBC, 24, 8, "DES-EDE3-CBC"},   {SGD_SM1_ECB, 16, 16, nullptr},
+        {SGD_SM1_CBC, 16, 16, nullptr},          {SGD_SSF33_ECB, 16, 16, nullptr},
         {SGD_SSF33_CBC, 16, 16, nullptr},
     };
     for (const Case &c : cases) {
@@ -107,6 +107,36 @@ TEST_F(CiphersTest, OddPiecesGiveWhatOpensslGives)
             EXPECT_EQ(whole, cipher);
         }
         EXPECT_EQ(SKF_CloseHandle(with), SAR_OK);
+    }
+}
+
+// They take commands of different lengths, and some want a start value with every piece.
+TEST_F(CiphersTest, AllChipsGiveTheSame)
+{
+    const Bytes text = Some(5000), vector = Some(16);
+    const auto encrypt = [&](DEVHANDLE on, ULONG algorithm) {
+        HANDLE with = nullptr;
+        EXPECT_EQ(SKF_SetSymmKey(on, Some(16).data(), algorithm, &with), SAR_OK);
+        const BLOCKCIPHERPARAM start = Start(algorithm == SGD_SM1_ECB ? Bytes() : vector, 1);
+        EXPECT_EQ(SKF_EncryptInit(with, start), SAR_OK);
+        const Bytes cipher = Encrypt(with, text);
+        EXPECT_EQ(SKF_DecryptInit(with, start), SAR_OK);
+        EXPECT_EQ(Decrypt(with, cipher), text);
+        EXPECT_EQ(SKF_CloseHandle(with), SAR_OK);
+        return cipher;
+    };
+    for (const ULONG algorithm : {ULONG(SGD_SM1_ECB), ULONG(SGD_SM1_CBC)}) {
+        const Bytes expected = encrypt(device, algorithm);
+        for (const char *chip : {"HS08K", "BHZ-S03", "Core3310", "CIU98320"}) {
+            SCOPED_TRACE(chip);
+            OlderKeyOptions options;
+            options.chip = chip;
+            SimulatedKey &other = keys.PlugIn(Older(options));
+            const DEVHANDLE connected = Connect("770");
+            EXPECT_EQ(encrypt(connected, algorithm), expected);
+            SKF_DisConnectDev(connected);
+            keys.Unplug(other);
+        }
     }
 }
 
@@ -183,8 +213,7 @@ TEST_F(CiphersTest, MistakesDontCostTheKey)
     EXPECT_EQ(SKF_EncryptInit(with, Start(Some(16), 2)), SAR_INVALIDPARAMERR);
     Bytes output(64);
     ULONG length = 64;
-    EXPECT_EQ(SKF_Encrypt(with, Some(16).data(), 16, output.data(), &length),
-              SAR_NOTINITIALIZEERR);
+    EXPECT_EQ(SKF_Encrypt(with, Some(16).data(), 16, output.data(), &length), SAR_NOTINITIALIZEERR);
     EXPECT_EQ(SKF_EncryptInit(with, Start(Some(16))), SAR_OK);
     EXPECT_EQ(SKF_Encrypt(with, Some(16).data(), 15, output.data(), &length), SAR_INDATALENERR);
     EXPECT_EQ(SKF_Encrypt(with, Some(16).data(), 16, output.data(), &length), SAR_OK);
@@ -216,10 +245,9 @@ TEST_F(CiphersTest, MacsAreTheLastBlockOfAChain)
         EXPECT_EQ(SKF_MacUpdate(mac, text.data(), 7), SAR_OK);
         Encrypt(with, Some(32));
         EXPECT_EQ(SKF_MacUpdate(mac, &text[7], 41), SAR_OK);
-        EXPECT_EQ(Fetch([&](BYTE *buffer, ULONG *length) {
-                      return SKF_MacFinal(mac, buffer, length);
-                  }),
-                  Part(chained, 32, 16));
+        EXPECT_EQ(
+            Fetch([&](BYTE *buffer, ULONG *length) { return SKF_MacFinal(mac, buffer, length); }),
+            Part(chained, 32, 16));
         HANDLE second = nullptr;
         ASSERT_EQ(SKF_MacInit(with, &start, &second), SAR_OK);
         Bytes value(16);
@@ -299,9 +327,9 @@ TEST_F(CiphersTest, SessionKeysTravel)
 
             Bytes wrapped(128);
             ULONG length = 128;
-            ASSERT_EQ(SKF_RSAExportSessionKey(rsa, algorithm, &rsaKey, wrapped.data(), &length,
-                                              &made),
-                      SAR_OK);
+            ASSERT_EQ(
+                SKF_RSAExportSessionKey(rsa, algorithm, &rsaKey, wrapped.data(), &length, &made),
+                SAR_OK);
             ASSERT_EQ(SKF_ImportSessionKey(rsa, algorithm, wrapped.data(), 128, &read), SAR_OK);
             EXPECT_EQ(block(made), block(read));
         }

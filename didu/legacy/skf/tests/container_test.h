@@ -85,9 +85,8 @@ protected:
                   SAR_OK);
         Bytes digest(32);
         ULONG length = 32;
-        EXPECT_EQ(
-            SKF_Digest(hash, Data(message), ULONG(message.size()), digest.data(), &length),
-            SAR_OK);
+        EXPECT_EQ(SKF_Digest(hash, Data(message), ULONG(message.size()), digest.data(), &length),
+                  SAR_OK);
         EXPECT_EQ(SKF_CloseHandle(hash), SAR_OK);
         return digest;
     }

@@ -1,9 +1,33 @@
 #include "didu/legacy/skf/tests/older_skf_test.h"
 
+#include <atomic>
+#include <dlfcn.h>
 #include <future>
+#include <libusb.h>
 #include <thread>
 
 using namespace std::chrono_literals;
+
+namespace
+{
+
+std::atomic<bool> g_canRegister{true};
+std::atomic<int> g_refused{0};
+
+} // namespace
+
+// Stands before the system's function of this name.
+extern "C" int LIBUSB_CALL libusb_hotplug_register_callback(
+    libusb_context *context, int events, int flags, int vendor, int product, int deviceClass,
+    libusb_hotplug_callback_fn callback, void *data, libusb_hotplug_callback_handle *handle)
+{
+    static const auto real = reinterpret_cast<decltype(&libusb_hotplug_register_callback)>(
+        dlsym(RTLD_NEXT, "libusb_hotplug_register_callback"));
+    if (g_canRegister)
+        return real(context, events, flags, vendor, product, deviceClass, callback, data, handle);
+    ++g_refused;
+    return LIBUSB_ERROR_NOT_SUPPORTED;
+}
 
 namespace
 {
@@ -41,6 +65,16 @@ TEST_F(EventsTest, TellsWhichKeyCameAndWent)
     EXPECT_EQ(WhileWaiting([&] { keys.Unplug(key); }), "2 769");
     EXPECT_EQ(WhileWaiting([&] { keys.Unplug(*second); }), "2 770");
     EXPECT_EQ(WhileWaiting([&] { keys.Replug(key); }), "1 769");
+}
+
+TEST_F(EventsTest, LooksForItselfWhereUsbTellsNothing)
+{
+    g_canRegister = false;
+    EXPECT_EQ(WhileWaiting([&] { keys.PlugIn(Older()); }), "1 770");
+    EXPECT_EQ(WhileWaiting([&] { keys.Unplug(key); }), "2 769");
+    EXPECT_EQ(WhileWaiting([] { SKF_CancelWaitForDevEvent(); }), "0 ");
+    g_canRegister = true;
+    EXPECT_GE(g_refused, 3);
 }
 
 TEST_F(EventsTest, TellsAllThatHappenedAtOnce)

@@ -23,9 +23,9 @@ protected:
         envelope->ulBits = 256;
         Put(envelope->cbEncryptedPriKey, ciphers::Encrypt("SM4-ECB", wrappingKey, {}, secret));
         envelope->PubKey = PublicKey(sm2::PublicKey(secret));
-        EXPECT_EQ(SKF_ExtECCEncrypt(device, &signer, wrappingKey.data(), 16,
-                                    &envelope->ECCCipherBlob),
-                  SAR_OK);
+        EXPECT_EQ(
+            SKF_ExtECCEncrypt(device, &signer, wrappingKey.data(), 16, &envelope->ECCCipherBlob),
+            SAR_OK);
         return record;
     }
     struct RsaEnvelope
@@ -115,9 +115,8 @@ TEST_F(KeyPairsTest, EveryFailureLeavesASoundContainer)
                        [&] { return SKF_GenECCKeyPairExZN(container, 0, 0, &made); });
         const ECCPRIVATEKEYBLOB secret = PrivateKey(FromHex(kPublishedPrivate));
         const ECCPUBLICKEYBLOB published = Published();
-        FailEverywhere("plain import", kind, [&] {
-            return SKF_ImportExtECCKeyPair(container, 1, &published, &secret);
-        });
+        FailEverywhere("plain import", kind,
+                       [&] { return SKF_ImportExtECCKeyPair(container, 1, &published, &secret); });
         const Bytes envelope = Envelope(published);
         FailEverywhere("wrapped import", kind, [&] {
             return SKF_ImportECCKeyPair(
@@ -161,9 +160,8 @@ TEST_F(KeyPairsTest, RefusedReplacementsKeepTheOldPair)
     ECCPUBLICKEYBLOB made{};
     EXPECT_EQ(SKF_GenECCKeyPairExZN(container, 0, 0, &made), SAR_USER_NOT_LOGGED_IN);
     LogIn(application);
-    const Bytes kept = Fetch([&](BYTE *blob, ULONG *length) {
-        return SKF_ExportPublicKey(container, 0, blob, length);
-    });
+    const Bytes kept = Fetch(
+        [&](BYTE *blob, ULONG *length) { return SKF_ExportPublicKey(container, 0, blob, length); });
     EXPECT_EQ(memcmp(kept.data(), &reader, sizeof reader), 0);
 
     // Some write the private key to the beginning of its field.
@@ -178,8 +176,8 @@ TEST_F(KeyPairsTest, ManyImportsLeaveNoSessionOnTheCard)
 {
     const Bytes envelope = Envelope(NewSm2Pair(container));
     for (int i = 0; i < 200; ++i)
-        ASSERT_EQ(SKF_ImportECCKeyPair(container, reinterpret_cast<const ENVELOPEDKEYBLOB *>(
-                                                      envelope.data())),
+        ASSERT_EQ(SKF_ImportECCKeyPair(container,
+                                       reinterpret_cast<const ENVELOPEDKEYBLOB *>(envelope.data())),
                   SAR_OK)
             << i;
     ExpectFreePlacesOnTheCard();

@@ -23,9 +23,9 @@ protected:
                             "-set_serial 0x00FF01 -outform DER -out certificate" +
                             Distinguished()));
         certificate = Read("certificate");
-        ASSERT_EQ(SKF_ImportCertificate(container, 1, certificate.data(),
-                                        ULONG(certificate.size())),
-                  SAR_OK);
+        ASSERT_EQ(
+            SKF_ImportCertificate(container, 1, certificate.data(), ULONG(certificate.size())),
+            SAR_OK);
     }
 
     std::string Distinguished() const
@@ -99,8 +99,7 @@ TEST_P(MessagesTest, OpensslAcceptsRequests)
         {",O=Org, CN=Some Body ,OU=Unit", "CN = \"Some Body \", O = Org, OU = Unit"},
         {"OU=Unit,CN=a", "CN = a, OU = Unit"},
         {"L=One,L=Two,L=Three,ST=State,CN=a", "CN = a, ST = State, L = One, L = Two"},
-        {"S=State,T=Doctor,emailAddress=a@b.c",
-         "ST = State, title = Doctor, emailAddress = a@b.c"},
+        {"S=State,T=Doctor,emailAddress=a@b.c", "ST = State, title = Doctor, emailAddress = a@b.c"},
         {"CN=\xE5\xBC\xA0\xE4\xB8\x89", "CN = \xE5\xBC\xA0\xE4\xB8\x89"},
     };
     for (const Case &c : cases) {
@@ -109,9 +108,9 @@ TEST_P(MessagesTest, OpensslAcceptsRequests)
                             "-nameopt oneline,utf8,-esc_msb" +
                             Distinguished()));
         const Bytes said = Read("out");
-        EXPECT_NE(std::string(said.begin(), said.end()).find(std::string("subject=") + c.subject +
-                                                             "\n"),
-                  std::string::npos)
+        EXPECT_NE(
+            std::string(said.begin(), said.end()).find(std::string("subject=") + c.subject + "\n"),
+            std::string::npos)
             << std::string(said.begin(), said.end());
     }
     EXPECT_GT(Request("CN=" + std::string(400, 'x')).size(), 400u);
@@ -148,9 +147,9 @@ TEST_P(MessagesTest, ChangedBytesAreNoticed)
     EXPECT_EQ(VerifyAttached(detached, content).first, SAR_INVALIDPARAMERR);
 
     ULONG length = 0;
-    EXPECT_EQ(SKF_P7Sign(container, isSm2 ? SGD_SHA256 : SGD_SM3, 1, Data(text), 5, nullptr,
-                         &length),
-              SAR_INVALIDPARAMERR);
+    EXPECT_EQ(
+        SKF_P7Sign(container, isSm2 ? SGD_SHA256 : SGD_SM3, 1, Data(text), 5, nullptr, &length),
+        SAR_INVALIDPARAMERR);
 }
 
 // Whatever is cut or changed: an answer, and never a good one.

@@ -63,17 +63,17 @@ TEST_F(RsaTest, SignsWithPaddingUnlessTheBlockIsWhole)
         EXPECT_EQ(rsa::PublicOperation(publicKey, sign(whole)), whole);
 
         const auto verify = [&] {
-            return SKF_RSAVerify(device, &signer, info.data(), ULONG(info.size()),
-                                 signature.data(), ULONG(signature.size()));
+            return SKF_RSAVerify(device, &signer, info.data(), ULONG(info.size()), signature.data(),
+                                 ULONG(signature.size()));
         };
         EXPECT_EQ(verify(), SAR_OK);
         signature.back() ^= 1;
         EXPECT_EQ(verify(), SAR_RSADECERR);
         signature.pop_back();
         EXPECT_EQ(verify(), SAR_FAIL);
-        EXPECT_EQ(SKF_RSAVerify(device, &signer, whole.data(), bits / 8 - 10, whole.data(),
-                                bits / 8),
-                  SAR_INVALIDPARAMERR);
+        EXPECT_EQ(
+            SKF_RSAVerify(device, &signer, whole.data(), bits / 8 - 10, whole.data(), bits / 8),
+            SAR_INVALIDPARAMERR);
         const Bytes exported = Fetch([&](BYTE *blob, ULONG *length) {
             return SKF_ExportPublicKey(container, 1, blob, length);
         });
@@ -82,6 +82,32 @@ TEST_F(RsaTest, SignsWithPaddingUnlessTheBlockIsWhole)
     }
     RSAPUBLICKEYBLOB none{};
     EXPECT_EQ(SKF_GenRSAKeyPair(container, 1536, &none), SAR_INVALIDPARAMERR);
+}
+
+TEST_F(RsaTest, LongKeysFitEveryChip)
+{
+    for (const char *chip : {"HS08K", "BHZ-S03"}) {
+        OlderKeyOptions options;
+        options.chip = chip;
+        SimulatedKey &other = keys.PlugIn(Older(options));
+        const DEVHANDLE connected = Connect("770");
+        const HCONTAINER there = MakeContainer(MakeOpenApplication(connected), "keys");
+        RSAPUBLICKEYBLOB signer{};
+        EXPECT_EQ(SKF_GenRSAKeyPair(there, 2048, &signer), SAR_OK) << chip;
+        RSAPRIVATEKEYBLOB made = ToBlob(rsa::Generate(2048));
+        EXPECT_EQ(SKF_ImportExtRSAKeyPair(there, 0, &made), SAR_OK) << chip;
+        const Bytes text = {1, 2, 3};
+        const RSAPUBLICKEYBLOB publicKey = PublicPart(made);
+        const Bytes cipher = Fetch([&](BYTE *buffer, ULONG *length) {
+            return SKF_ExtRSAPubKeyOperation(connected, &publicKey, text.data(), 3, buffer, length);
+        });
+        EXPECT_EQ(Fetch([&](BYTE *buffer, ULONG *length) {
+                      return SKF_RSADecrypt(there, 0, cipher.data(), 256, buffer, length);
+                  }),
+                  text);
+        SKF_DisConnectDev(connected);
+        keys.Unplug(other);
+    }
 }
 
 TEST_F(RsaTest, CallersKeysWorkOnBothSides)
@@ -113,9 +139,9 @@ TEST_F(RsaTest, IncompletePrivateKeysGiveNothingWrong)
     const auto run = [&](const RSAPRIVATEKEYBLOB &key, ULONG expected) {
         Bytes output(128);
         ULONG length = 0;
-        EXPECT_EQ(SKF_ExtRSAPriKeyOperation(device, &key, input.data(), 128, output.data(),
-                                            &length),
-                  expected);
+        EXPECT_EQ(
+            SKF_ExtRSAPriKeyOperation(device, &key, input.data(), 128, output.data(), &length),
+            expected);
         return output;
     };
     const Bytes right = run(whole, SAR_OK);

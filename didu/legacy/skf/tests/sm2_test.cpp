@@ -40,8 +40,9 @@ TEST_F(Sm2Test, SignsAsPublished)
     ECCSIGNATUREBLOB signature;
     memset(&signature, 0xAA, sizeof signature);
     ASSERT_EQ(Sign(container, digest, signature), SAR_OK);
-    EXPECT_EQ(End(signature.r, 64), std::string(64, '0') + "F5A03B0648D2C4630EEAC513E1BB81A15944DA38"
-                                                           "27D5B74143AC7EACEEE720B3");
+    EXPECT_EQ(End(signature.r, 64), std::string(64, '0') +
+                                        "F5A03B0648D2C4630EEAC513E1BB81A15944DA38"
+                                        "27D5B74143AC7EACEEE720B3");
     EXPECT_EQ(End(signature.s), "B1B6AA29DF212FD8763182BC0D421CA1BB9038FD1F7F42D4840B69C485BBC1AA");
 
     EXPECT_EQ(Verify(signer, digest, signature), SAR_OK);
@@ -66,8 +67,8 @@ TEST_F(Sm2Test, OpensslAcceptsSignaturesOfBothPairs)
         // Numbers with a zero in front are right whatever they are: BER allows it to nobody, so
         // openssl writes them anew.
         std::ofstream(folder / "config")
-            << "asn1 = SEQUENCE:s\n[s]\nr = INTEGER:0x" << End(signature.r)
-            << "\ns = INTEGER:0x" << End(signature.s) << "\n";
+            << "asn1 = SEQUENCE:s\n[s]\nr = INTEGER:0x" << End(signature.r) << "\ns = INTEGER:0x"
+            << End(signature.s) << "\n";
         ASSERT_TRUE(Openssl("asn1parse -genconf config -noout -out signature"));
         const std::string verify =
             "pkeyutl -verify -pubin -keyform DER -inkey key -rawin -digest sm3 -sigfile signature "

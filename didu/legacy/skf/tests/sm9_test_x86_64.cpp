@@ -52,8 +52,8 @@ protected:
     }
     ULONG ImportOther(HCONTAINER into, const Bytes &id, const Bytes &master, sm9::Use use)
     {
-        auto record = Wrapped(id, sm9::UserKey(master, id, use),
-                              &SM9ENCENCAPSULATEDKEYBLOB::keyPackageBlob);
+        auto record =
+            Wrapped(id, sm9::UserKey(master, id, use), &SM9ENCENCAPSULATEDKEYBLOB::keyPackageBlob);
         record.encMastPubKey = EncryptionMaster(master);
         return use == sm9::Use::Agree ? SKF_ImportSM9AgreeEncapsulatedKey(into, &record)
                                       : SKF_ImportSM9EncEncapsulatedKey(into, &record);
@@ -119,9 +119,9 @@ TEST_F(Sm9Test, EnciphersAndPacksKeysAsPublished)
     key.QueueRandom(FromHex("0000AAC0541779C8FC45E3E2CB25C12B5D2576B2129AE8BB5EE2CBE5EC9E785C"));
     Bytes record(sizeof(SM9CIPHERBLOB) + text.size());
     auto *cipher = reinterpret_cast<SM9CIPHERBLOB *>(record.data());
-    ASSERT_EQ(SKF_SM9Encrypt(application, nullptr, bob.data(), 3, Data(text), ULONG(text.size()),
-                             cipher),
-              SAR_OK);
+    ASSERT_EQ(
+        SKF_SM9Encrypt(application, nullptr, bob.data(), 3, Data(text), ULONG(text.size()), cipher),
+        SAR_OK);
     EXPECT_EQ(ToHex({cipher->cbXCoordinate, cipher->cbXCoordinate + 64}),
               "2445471164490618E1EE20528FF1D545B0F14C8BCAA44544F03DAB5DAC07D8FF"
               "42FFCA97D57CDDC05EA405F2E586FEB3A6930715532B8000759F13059ED59AC0");
@@ -210,9 +210,9 @@ TEST_F(Sm9Test, FailedImportsHarmNoOtherContainer)
         ASSERT_LT(failures, 60);
         Struct_SM9SIGNATUREBLOB signature{};
         ASSERT_EQ(SKF_SM9SignData(container, digest.data(), 32, &signature), SAR_OK) << failures;
-        EXPECT_EQ(SKF_SM9Verify(application, nullptr, alice.data(), 5, digest.data(), 32,
-                                &signature),
-                  SAR_OK)
+        EXPECT_EQ(
+            SKF_SM9Verify(application, nullptr, alice.data(), 5, digest.data(), 32, &signature),
+            SAR_OK)
             << failures;
         if (!isDone) {
             EXPECT_EQ(CertificateOf(other), "certificate") << failures;

@@ -1,5 +1,6 @@
-#include "didu/legacy/skf/tests/older_skf_test.h"
+#include "didu/legacy/skf/tests/container_test.h"
 
+#include <algorithm>
 #include <fstream>
 #include <iterator>
 #include <sys/stat.h>
@@ -56,6 +57,31 @@ TEST_F(OlderSkfTest, LogsTellWhatWasDoneButNoSecrets)
     } else {
         EXPECT_EQ(logs.find("SKF_ChangePIN"), std::string::npos);
     }
+}
+
+TEST_F(ContainerTest, LogsHaveNoKeysAndNoTexts)
+{
+    const std::string sessionKey = Content(16, 7), text = Content(64, 8);
+    const Bytes secret = FromHex(kPublishedPrivate);
+    const ECCPUBLICKEYBLOB publicKey = Published();
+    const ECCPRIVATEKEYBLOB privateKey = PrivateKey(secret);
+    ASSERT_EQ(SKF_ImportExtECCKeyPair(container, 0, &publicKey, &privateKey), SAR_OK);
+    HANDLE with = nullptr;
+    ASSERT_EQ(SKF_SetSymmKey(device, Data(sessionKey), SGD_SM1_ECB, &with), SAR_OK);
+    ASSERT_EQ(SKF_EncryptInit(with, {}), SAR_OK);
+    Bytes cipher(sizeof(ECCCIPHERBLOB) + text.size());
+    ULONG length = 64;
+    ASSERT_EQ(SKF_Encrypt(with, Data(text), 64, cipher.data(), &length), SAR_OK);
+    auto *record = reinterpret_cast<ECCCIPHERBLOB *>(cipher.data());
+    ASSERT_EQ(SKF_ExtECCEncrypt(device, &publicKey, Data(text), 64, record), SAR_OK);
+    ASSERT_EQ(SKF_ECCDecrypt(container, 0, record, cipher.data(), &length), SAR_OK);
+
+    std::string logs = ContentOf("/tmp/skflog.txt") + ContentOf("/tmp/DIduLog.txt");
+    EXPECT_EQ(logs.find("+ SKF_ECCDecrypt : start") != std::string::npos, g_librarySet.hasTrace);
+    std::transform(logs.begin(), logs.end(), logs.begin(), tolower);
+    for (const std::string &hidden : {sessionKey, text, std::string(secret.begin(), secret.end())})
+        for (size_t at = 0; at + 8 <= hidden.size(); at += 8)
+            EXPECT_EQ(logs.find(InHex(hidden.substr(at, 8))), std::string::npos) << at;
 }
 
 } // namespace

@@ -19,8 +19,8 @@ protected:
 TEST_F(VkfTest, KeysGoIntoDigestsAsTexts)
 {
     const std::string raw(bytes.begin(), bytes.end());
-    const std::string formats[] = {raw, "ASNFZ4mrze/+3LqYdlQyEA==",
-                                   "0123456789abcdeffedcba9876543210",
+    const std::string formats[] = {raw,
+                                   "ASNFZ4mrze/+3LqYdlQyEA==", "0123456789abcdeffedcba9876543210",
                                    "0123456789ABCDEFFEDCBA9876543210"};
     for (const ULONG algorithm : {ULONG(SGD_SM4_CBC), ULONG(SGD_SM1_CBC)}) {
         const HANDLE with = Key(algorithm, bytes);
@@ -57,9 +57,9 @@ TEST_F(VkfTest, KeysWrapKeys)
         ASSERT_EQ(SKF_EncryptInit(made, {}), SAR_OK);
         ASSERT_EQ(SKF_Encrypt(made, Bytes(16).data(), 16, block.data(), &length), SAR_OK);
         EXPECT_EQ(block, ciphers::Encrypt("SM4-ECB", inner, {}, Bytes(16)));
-        EXPECT_EQ(VKF_ImportKeyWithSessionKey(device, SGD_SM4_ECB, wrapping, wrapped.data(), 24,
-                                              &made),
-                  SAR_INVALIDPARAMERR);
+        EXPECT_EQ(
+            VKF_ImportKeyWithSessionKey(device, SGD_SM4_ECB, wrapping, wrapped.data(), 24, &made),
+            SAR_INVALIDPARAMERR);
     }
 
     const ECCPUBLICKEYBLOB reader = NewSm2Pair(container, false);

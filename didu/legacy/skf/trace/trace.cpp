@@ -8,6 +8,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <ctime>
+#include <memory>
 #include <mutex>
 #include <unistd.h>
 
@@ -15,11 +16,20 @@ namespace
 {
 
 constexpr off_t kLongest = 104857600;
-constexpr size_t kBytesInLine = 16, kHead = 4;
+constexpr size_t kBytesInLine = 16, kCharactersInLine = 128, kHead = 4;
 
 std::once_flag g_once;
 TraceFile &g_file = *new TraceFile; // written once; serves until the very end
 std::atomic<bool> g_isOn{false};
+thread_local std::string *t_together = nullptr;
+
+void Write(const std::string &text)
+{
+    if (t_together)
+        t_together->append(text);
+    else
+        g_file.Add(text);
+}
 
 __attribute__((format(printf, 1, 2))) void PrintLog(const char *format, ...)
 {
@@ -37,7 +47,7 @@ __attribute__((format(printf, 1, 2))) void PrintLog(const char *format, ...)
     va_start(arguments, format);
     vsnprintf(line + length, sizeof line - length, format, arguments);
     va_end(arguments);
-    g_file.Add(line + std::string("\n"));
+    Write(line + std::string("\n"));
 }
 
 std::string Dump(const ByteView &data)
@@ -83,6 +93,17 @@ void SKF_Log_End(const char *name, ULONG result)
     PrintLog("- %s : end RV(0x%lX)", name, static_cast<unsigned long>(result));
 }
 
+void SKF_Log_Err(const char *text, const char *source, int line)
+{
+    PrintLog("Error (%s %ld): %s", source, static_cast<long>(line), text);
+}
+
+void SKF_Log_Err_Detail(const char *text, ULONG code, const char *codeText)
+{
+    PrintLog("Error (%s, %ld, %s) 0x%x, %s", "trace.cpp", static_cast<long>(__LINE__), text,
+             static_cast<unsigned>(code), codeText);
+}
+
 void SKF_Log_Err_Ret(ULONG code, const char *source, int line)
 {
     PrintLog("Error (%s %ld): 0x%08x", source, static_cast<long>(line),
@@ -109,7 +130,22 @@ void SKF_Log_Hex_Detail(const char *label, const ByteView &data)
     if (!g_isOn)
         return;
     PrintLog("%s", label);
-    g_file.Add(Dump(data));
+    Write(Dump(data));
+}
+
+void SKF_Log_Asci_Detail(const char *label, const ByteView &data)
+{
+    if (!g_isOn)
+        return;
+    PrintLog("%s", label);
+    std::string text;
+    for (size_t at = 0; at < data.size; at += kCharactersInLine) {
+        const ByteView line = data.From(at).First(std::min(data.size - at, kCharactersInLine));
+        text.append(line.begin(), line.end());
+        if (line.size == kCharactersInLine)
+            text += '\n';
+    }
+    Write(text + "\n");
 }
 
 void TraceExchange(const ByteView &command, unsigned long result, unsigned long status,
@@ -127,4 +163,17 @@ void TraceExchange(const ByteView &command, unsigned long result, unsigned long 
     }
     SKF_Log_Long("ulRet", result);
     SKF_Log_Long("ulCosState", status);
+}
+
+TraceTogether::TraceTogether()
+{
+    t_together = g_isOn ? new std::string : nullptr;
+}
+
+TraceTogether::~TraceTogether()
+{
+    const std::unique_ptr<std::string> all(t_together);
+    t_together = nullptr;
+    if (all)
+        Write(*all);
 }

@@ -8,6 +8,7 @@
 #include "testkit/machine/simulated_machine.h"
 
 #include <mutex>
+#include <utility>
 
 // Notes what a program sends, byte for byte, and answers what a test tells it to.
 class ScriptedKey : public ScsiDevice
@@ -27,21 +28,37 @@ public:
         std::string line = ToHex({command.block, command.block + command.blockLength});
         if (command.toDevice)
             line += " " + ToHex({command.data, command.data + command.length});
-        wire.push_back(line);
+        m_wire.push_back(line);
         ScsiAnswer result;
         result.moved = command.length;
         if (!command.toDevice)
-            result = Reply(command, FromHex(answer));
-        result.hostStatus = hostStatus;
+            result = Reply(command, FromHex(m_answer));
+        result.hostStatus = m_hostStatus;
         return result;
     }
 
-    std::vector<std::string> wire;
-    std::string answer = "0000000490000202";
-    uint16_t hostStatus = 0;
+    // What came since the last time: the command block, and behind a blank the data.
+    std::vector<std::string> TakeWire()
+    {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        return std::exchange(m_wire, {});
+    }
+    void SetAnswer(const std::string &hex)
+    {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        m_answer = hex;
+    }
+    void SetHostStatus(uint16_t status)
+    {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        m_hostStatus = status;
+    }
 
 private:
     std::mutex m_mutex;
+    std::vector<std::string> m_wire;
+    std::string m_answer = "0000000490000202";
+    uint16_t m_hostStatus = 0;
     const std::string m_identity;
 };
 

@@ -95,24 +95,23 @@ TEST(OlderTransport, FramesStandOnTheWireByteForByte)
     const std::string send = "FF020000000000000000000000000000",
                       fetch = "FF030000000000000000000000000000";
     EXPECT_EQ(Ask(first, "80E2050002"), "9000");
-    EXPECT_THAT(longFrames->wire, ElementsAre(send + " 80E2050002030303", fetch));
-    longFrames->wire.clear();
+    EXPECT_THAT(longFrames->TakeWire(), ElementsAre(send + " 80E2050002030303", fetch));
     Ask(first, "80E2050002010203");
-    EXPECT_EQ(longFrames->wire[0], send + " 80E205000201020304040404");
+    EXPECT_EQ(longFrames->TakeWire().at(0), send + " 80E205000201020304040404");
 
-    shortFrames->answer = "03AB9000";
+    shortFrames->SetAnswer("03AB9000");
     EXPECT_EQ(Ask(second, "80E2050002"), "AB9000");
-    EXPECT_EQ(shortFrames->wire[0], send + " 80E2050002");
+    EXPECT_EQ(shortFrames->TakeWire().at(0), send + " 80E2050002");
 
     const std::string failed = std::to_string(HAFS_DEV_OP_ERROR);
     for (const char *answer : {"01", "FB", "00"}) {
-        shortFrames->answer = answer;
+        shortFrames->SetAnswer(answer);
         EXPECT_EQ(Ask(second, "80E2050002"), failed) << answer;
     }
     // Too short, longer than the frame, more padding than there are bytes, cut off on its way
     for (const char *answer :
          {"0000000390000202", "00000FFD90000202", "0000000490000203", "00000008010203"}) {
-        longFrames->answer = answer;
+        longFrames->SetAnswer(answer);
         EXPECT_EQ(Ask(first, "80E2050002"), failed) << answer;
     }
 
@@ -160,16 +159,16 @@ TEST(OlderTransport, SectorCommandsOfBothFamilies)
     Bytes page(4096);
     EXPECT_EQ(DIduHAWriteData(Connect(names.at(0)), 16, page.data(), 4096), 0u);
     EXPECT_EQ(DIduHAWriteData(Connect(names.at(1)), 100, page.data(), 4096), 0u);
-    EXPECT_EQ(first->wire.at(0).substr(0, 18), "FF102A000000020001");
-    EXPECT_EQ(third->wire.at(0).substr(0, 18), "FF0700000064000008");
+    EXPECT_EQ(first->TakeWire().at(0).substr(0, 18), "FF102A000000020001");
+    EXPECT_EQ(third->TakeWire().at(0).substr(0, 18), "FF0700000064000008");
 
     // A key that vanishes under a command has done nothing.
-    first->hostStatus = ScsiAnswer::kNoConnection;
+    first->SetHostStatus(ScsiAnswer::kNoConnection);
     EXPECT_EQ(DIduHAWriteData(Connect(names.at(0)), 16, page.data(), 4096), HAFS_DEV_OP_ERROR);
     EXPECT_EQ(Ask(Connect(names.at(0)), "80E2050002"), "5");
     // Fewer bytes than asked for
     unsigned long length = 0;
-    third->answer = "00";
+    third->SetAnswer("00");
     EXPECT_EQ(DIduHAReadData(Connect(names.at(1)), 0, 4096, page.data(), &length),
               HAFS_DEV_OP_ERROR);
 }

@@ -18,29 +18,47 @@ class ScriptedUsb : public UsbFunction
 public:
     int TakeBulk(const Bytes &data) override
     {
-        wire.push_back(ToHex(data));
+        Note(ToHex(data));
         return 0;
     }
     Answer GiveBulk(size_t) override
     {
-        if (answers.empty())
-            return {-EPIPE, {}, {}};
-        const std::string answer = answers.front();
-        answers.pop_front();
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        const std::string answer = m_answers.empty() ? "stall" : m_answers.front();
+        if (!m_answers.empty())
+            m_answers.pop_front();
         return {answer == "stall" ? -EPIPE : 0, answer == "stall" ? Bytes() : FromHex(answer), {}};
     }
     Answer Control(const Bytes &setup, const Bytes &data) override
     {
-        if (setup[0] == 0x21) {
-            wire.push_back(ToHex(setup) + " " + ToHex(data));
-            return {};
-        }
-        return GiveBulk(0);
+        if (setup[0] != 0x21)
+            return GiveBulk(0);
+        Note(ToHex(setup) + " " + ToHex(data));
+        return {};
     }
     void Reset() override {}
 
-    std::vector<std::string> wire;
-    std::deque<std::string> answers;
+    void Prepare(const std::deque<std::string> &answers)
+    {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        m_answers = answers;
+    }
+    std::vector<std::string> TakeWire()
+    {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        return std::exchange(m_wire, {});
+    }
+
+private:
+    void Note(const std::string &line)
+    {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        m_wire.push_back(line);
+    }
+
+    std::mutex m_mutex;
+    std::vector<std::string> m_wire;
+    std::deque<std::string> m_answers;
 };
 
 class OlderUsb : public testing::Test
@@ -95,22 +113,22 @@ TEST_F(OlderUsb, BulkOnlyWrappers)
 {
     const std::shared_ptr<ScriptedUsb> usb = PlugIn(UsbKind::BulkOnly, 1);
     const std::string done = "5553425310201D630000000000", refused = "5553425310201D630000000001";
-    usb->answers = {std::string(72, '0'), done};
+    usb->Prepare({std::string(72, '0'), done});
     const int handle = Connect();
     const std::string zeros(28, '0');
-    EXPECT_THAT(usb->wire, testing::ElementsAre("5553424310201D6324000000800006120000002400" +
-                                                std::string(20, '0')));
-    usb->wire.clear();
-    usb->answers = {done, "stall", "0000000490000202", done};
+    EXPECT_THAT(usb->TakeWire(), testing::ElementsAre("5553424310201D6324000000800006120000002400" +
+                                                      std::string(20, '0')));
+    usb->Prepare({done, "stall", "0000000490000202", done});
     EXPECT_EQ(Ask(handle, kCommand), "9000");
-    EXPECT_THAT(usb->wire, testing::ElementsAre("5553424310201D6308000000000002FF02" + zeros,
-                                                "80E2050002030303",
-                                                "5553424310201D6300100000800002FF03" + zeros));
-    usb->answers = {refused};
+    EXPECT_THAT(usb->TakeWire(),
+                testing::ElementsAre("5553424310201D6308000000000002FF02" + zeros,
+                                     "80E2050002030303",
+                                     "5553424310201D6300100000800002FF03" + zeros));
+    usb->Prepare({refused});
     EXPECT_EQ(Ask(handle, kCommand), kFailed);
-    usb->answers = {done, "0000000490000202", refused};
+    usb->Prepare({done, "0000000490000202", refused});
     EXPECT_EQ(Ask(handle, kCommand), kFailed);
-    usb->answers = {done, "stall", "stall", "stall"};
+    usb->Prepare({done, "stall", "stall", "stall"});
     EXPECT_EQ(Ask(handle, kCommand), kFailed);
     DIduSCDisconnectDev(handle);
 }
@@ -127,12 +145,12 @@ TEST_F(OlderUsb, HidReportsGrowWithTheCommand)
     } cases[] = {{5, 2, 16},        {252, 32, 256},     {253, 33, 272},     {508, 48, 512},
                  {509, 0x31, 1024}, {1020, 0x31, 1024}, {1021, 0x32, 2048}, {2044, 0x32, 2048}};
     for (const auto &one : cases) {
-        usb->wire.clear();
-        usb->answers = {"60000000", "32000000", "3200000490000202"};
+        usb->Prepare({"60000000", "32000000", "3200000490000202"});
         Bytes command = kCommand;
         command.resize(one.length);
         EXPECT_EQ(Ask(handle, command), "9000") << one.length;
-        ASSERT_EQ(usb->wire.size(), 1u);
+        const std::vector<std::string> wire = usb->TakeWire();
+        ASSERT_EQ(wire.size(), 1u);
         const Bytes expected = {
             0x21, 9, static_cast<uint8_t>(one.report), 3,
             0,    0, static_cast<uint8_t>(one.size),   static_cast<uint8_t>(one.size >> 8)};
@@ -140,7 +158,7 @@ TEST_F(OlderUsb, HidReportsGrowWithTheCommand)
                         static_cast<uint8_t>(one.length)};
         Append(report, command);
         report.resize(one.size);
-        EXPECT_EQ(usb->wire[0], ToHex(expected) + " " + ToHex(report)) << one.length;
+        EXPECT_EQ(wire[0], ToHex(expected) + " " + ToHex(report)) << one.length;
     }
     EXPECT_EQ(Ask(handle, Bytes(2045)), std::to_string(HAFS_INVALID_PARAMETER));
     DIduSCDisconnectDev(handle);
@@ -149,21 +167,21 @@ TEST_F(OlderUsb, HidReportsGrowWithTheCommand)
 TEST_F(OlderUsb, CcidMessagesAreCounted)
 {
     const std::shared_ptr<ScriptedUsb> usb = PlugIn(UsbKind::Ccid, 1);
-    usb->answers = {"00", "00"};
+    usb->Prepare({"00", "00"});
     const int handle = Connect();
-    int number = std::stoi(usb->wire.at(1).substr(12, 2), nullptr, 16);
-    EXPECT_EQ(usb->wire.at(0).substr(0, 2) + usb->wire.at(1).substr(0, 2), "626C");
+    const std::vector<std::string> first = usb->TakeWire();
+    int number = std::stoi(first.at(1).substr(12, 2), nullptr, 16);
+    EXPECT_EQ(first.at(0).substr(0, 2) + first.at(1).substr(0, 2), "626C");
     bool hasBegunAnew = false;
     for (int i = 0; i < 170; ++i) {
         hasBegunAnew |= number == 166;
         number = number == 166 ? 4 : number + 1;
         const std::string hex = ToHex({static_cast<uint8_t>(number)});
         const bool isStale = i % 50 == 7;
-        usb->wire.clear();
-        usb->answers = {"80020000000" + std::string(1, '0') + (isStale ? "FF" : hex) +
-                        "0000009000"};
+        usb->Prepare({"80020000000" + std::string(1, '0') + (isStale ? "FF" : hex) + "0000009000"});
         EXPECT_EQ(Ask(handle, kCommand), isStale ? kFailed : "9000");
-        EXPECT_THAT(usb->wire, testing::ElementsAre("6F0500000000" + hex + "00000080E2050002"));
+        EXPECT_THAT(usb->TakeWire(),
+                    testing::ElementsAre("6F0500000000" + hex + "00000080E2050002"));
     }
     EXPECT_TRUE(hasBegunAnew);
     DIduSCDisconnectDev(handle);

@@ -3,6 +3,7 @@
 #include <opencv2/core.hpp>
 
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 
 namespace
@@ -52,6 +53,7 @@ std::vector<int32_t> CascadeWords(const CascadeFile &cascade)
 
 void WriteWords(const std::string &path, const std::vector<int32_t> &words)
 {
+    std::filesystem::remove(path); // writing over a file can wait for the disk
     std::ofstream(path, std::ios::binary)
         .write(reinterpret_cast<const char *>(words.data()),
                static_cast<std::streamsize>(words.size() * sizeof(int32_t)));

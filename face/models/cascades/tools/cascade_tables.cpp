@@ -1,10 +1,14 @@
-// Writes the tables of a trained cascade as C++ source: cascade-tables LBP CASCADE.xml SOURCE.cpp
+// Writes the tables of a trained cascade as C++ source:
+//     cascade-tables LBP CASCADE.xml SOURCE.cpp      a published one of brightness patterns
+//     cascade-tables MBLBP CASCADE.bin SOURCE.cpp    one of train-cascade
 
 #include "face/detect/lbpscan/tables.h"
+#include "face/detect/panscan/mblbp_cascade.h"
 
 #include <opencv2/core.hpp>
 
 #include <cmath>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <stdexcept>
@@ -98,6 +102,13 @@ void WritePatternCascade(const std::string &file, std::ostream &out)
     WriteTable(out, "double Yvthreashold_stages[]", cascade.thresholds);
     WriteValue(out, "int nodes_count", cascade.nodeFeatures.size());
     WriteTable(out, "int YvfeatureIdx_node[]", cascade.nodeFeatures);
+    const auto writeAlike = [&](const char *declaration, int value) {
+        WriteTable(out, declaration, std::vector<int>(cascade.nodeFeatures.size(), value));
+    };
+    writeAlike("int Yvthreshold_node[]", 0);
+    writeAlike("int Yvleft_node[]", 0);
+    writeAlike("int Yvright_node[]", -1);
+    writeAlike("int Yvnodecount_classsifier[]", 1);
     WriteTable(out, "double Yvleaves[]", cascade.leaves);
     WriteTable(out, "int Yvleaves_int[]", cascade.wholeLeaves);
     WriteTable(out, "int Yvsubsets[]", cascade.subsets);
@@ -105,21 +116,57 @@ void WritePatternCascade(const std::string &file, std::ostream &out)
     WriteTable(out, "int Yvfeatures_LBP[][4]", cascade.blocks);
 }
 
+void WriteWeaks(std::ostream &out, const MBLBPStage &stage)
+{
+    for (int i = 0; i < stage.weakCount; i++) {
+        const MBLBPWeak &weak = stage.weaks[i];
+        out << "    {" << weak.x << ", " << weak.y << ", " << weak.cellWidth << ", "
+            << weak.cellHeight << ", " << weak.rejectThreshold << ", {";
+        for (const int score : weak.scores)
+            out << score << ',';
+        out << "}},\n";
+    }
+}
+
+void WriteTrainedCascade(const std::string &file, std::ostream &out)
+{
+    MBLBPCascade_ *cascade = LoadMBLBPCascade(file);
+    if (!cascade)
+        throw std::runtime_error("not a trained cascade");
+    const std::string name = std::filesystem::path(file).stem();
+    out << "#include \"face/detect/panscan/mblbp_cascade.h\"\n\n";
+    for (int i = 0; i < cascade->stageCount; i++) {
+        out << "static const MBLBPWeak " << name << "_stage" << i << "_weaks[] = {\n";
+        WriteWeaks(out, cascade->stages[i]);
+        out << "};\n";
+    }
+    out << "static const MBLBPStage " << name << "_stages[] = {\n";
+    for (int i = 0; i < cascade->stageCount; i++)
+        out << "    {" << cascade->stages[i].weakCount << ", " << cascade->stages[i].threshold
+            << ", " << name << "_stage" << i << "_weaks},\n";
+    out << "};\nextern const MBLBPCascade_ " << name << "_cascade = {" << cascade->stageCount
+        << ", " << cascade->windowWidth << ", " << cascade->windowHeight << ", " << name
+        << "_stages};\n";
+    ReleaseMBLBPCascade(&cascade);
+}
+
 } // namespace
 
 int main(int argc, char **argv)
 {
-    if (argc != 4 || std::string(argv[1]) != "LBP") {
-        std::cerr << "cascade-tables LBP CASCADE SOURCE\n";
+    const std::string kind = argc == 4 ? argv[1] : "";
+    if (kind != "LBP" && kind != "MBLBP") {
+        std::cerr << "cascade-tables LBP|MBLBP CASCADE SOURCE\n";
         return 2;
     }
     try {
         std::ofstream out(argv[3]);
         out.precision(17);
-        out << "// Made by cascade-tables of " << argv[2] << "\n\n";
-        WritePatternCascade(argv[2], out);
+        out << "// Made by cascade-tables of " << std::filesystem::path(argv[2]).filename()
+            << "\n\n";
+        (kind == "LBP" ? WritePatternCascade : WriteTrainedCascade)(argv[2], out);
         if (!out.flush())
-            throw std::runtime_error("can't be written");
+            throw std::runtime_error("the source can't be written");
     } catch (const std::exception &error) {
         std::cerr << argv[2] << ": " << error.what() << '\n';
         return 1;
