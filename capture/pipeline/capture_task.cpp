@@ -173,7 +173,7 @@ void CaptureTask::ImprovePages(cv::Size frame)
             return TurnPicture(picture, result, m_order.press.angle);
         });
     if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
-        ForEachPicture("CorrectIDCardDirection", &CMatPro::CorrectIDCardDirection);
+        ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
     if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
         CleanPages();
 
