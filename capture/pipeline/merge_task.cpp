@@ -2,6 +2,7 @@
 
 #include "capture/base/log.h"
 #include "capture/base/ztool.h"
+#include "capture/pipeline/failure_text.h"
 #include "capture/pipeline/merge_pictures.h"
 #include "capture/pipeline/multi_page_maker.h"
 #include "capture/pipeline/ofd/ofd_document.h"
@@ -19,10 +20,12 @@ bool MergeTask::Run(OnePicture &result) const
             LogError("Can not get file name when run multi page process.");
             return false;
         }
+        errno = 0;
         if (MakeFile(name.Path())) {
             result = {MakeTile(name.Path()), name.Path(), {}};
             return true;
         }
+        result.strFile = FailureText(errno);
         if (!PathIsTaken(name.Path())) // else another program was quicker
             return false;
     }
