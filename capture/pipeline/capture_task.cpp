@@ -168,14 +168,14 @@ void CaptureTask::ForEachPicture(const char *name, const Step &step)
 
 void CaptureTask::ImprovePages(cv::Size frame)
 {
-    if (m_order.TurnsCards())
-        ForEachPicture("CorrectIDCardDirection", &CMatPro::CorrectIDCardDirection);
-    if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
-        CleanPages();
     if (m_order.IsQuarterTurn())
         ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
             return TurnPicture(picture, result, m_order.press.angle);
         });
+    if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
+        ForEachPicture("CorrectIDCardDirection", &CMatPro::CorrectIDCardDirection);
+    if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
+        CleanPages();
 
     const FrameSize wanted = m_order.press.size.value_or(FrameSize());
     if (wanted.width > 0 && wanted.height > 0) {
@@ -198,12 +198,12 @@ void CaptureTask::ImprovePages(cv::Size frame)
 // Shadows and black edges.
 void CaptureTask::CleanPages()
 {
-    ForEachPicture("ReduceShadow", [this](cv::Mat &picture, cv::Mat &result) {
+    ForEachPicture("CleanPages", [this](cv::Mat &picture, cv::Mat &result) {
         const bool reduced =
             m_order.rule.reduceShadow &&
             ReduceShadow(picture, result, m_order.rule.colorMode, m_order.PageType());
         if (m_order.rule.reduceShadow && !reduced) {
-            LogError("ReduceShadow Failed.", "ReduceShadow");
+            LogError("ReduceShadow Failed.", "CleanPages");
             result.release();
         }
         if (m_order.rule.cutType != CUT_AUTOMATIC || !m_order.rule.removeBlackEdge)
@@ -220,7 +220,7 @@ CaptureTask::Draft CaptureTask::MakeDraft(cv::Mat &picture)
 {
     Draft draft;
     if (m_order.rule.readBarcodes && !m_failed)
-        Guarded("RecognizeBarcode", [&] { draft.codes = ReadBarcodes(picture); });
+        Guarded("ReadBarcodes", [&] { draft.codes = ReadBarcodes(picture); });
     // Text recognition reads the page without its watermark.
     if (m_order.ReadsText() && !m_failed)
         Guarded("SaveOcrCopy", [&] { draft.ocrCopy = SaveOcrCopy(picture); });
@@ -237,15 +237,16 @@ CaptureTask::Draft CaptureTask::MakeDraft(cv::Mat &picture)
 // Beside the place where it will stand.
 std::unique_ptr<SafeFile> CaptureTask::WriteHidden(cv::Mat &picture)
 {
-    const OutputRule &rule = m_order.rule;
+    const CaptureRule &rule = m_order.rule;
     const FileFormat *format = FormatOfNumber(rule.fileType);
     if (!format)
         return nullptr;
     const QString path = rule.folder + "/.draft." + format->suffix;
     auto file = std::make_unique<SafeFile>(path.toUtf8().toStdString());
-    const bool written =
-        WritePicture(picture, QString::fromStdString(file->TemporaryPath()),
-                     {m_order.rule.colorMode, rule.jpegQuality, m_dpi, m_order.IsMarked()});
+    // What couldn't be cut stays a photograph: in black and white nothing could be read any more.
+    const int colorMode = m_failed ? int(COLOR) : rule.colorMode;
+    const bool written = WritePicture(picture, QString::fromStdString(file->TemporaryPath()),
+                                      {colorMode, rule.jpegQuality, m_dpi, m_order.IsMarked()});
     return written ? std::move(file) : nullptr;
 }
 

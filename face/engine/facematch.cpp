@@ -28,8 +28,7 @@ int Guarded(const char *function, const Call &call)
         const std::lock_guard<std::mutex> lock(g_lock);
         return call();
     } catch (const std::exception &error) {
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "[%s]Catch std exception: %s",
-                               function, error.what());
+        YV_LOG("[%s]Catch std exception: %s", function, error.what());
         return FR_EXCEPTION;
     }
 }
@@ -108,8 +107,7 @@ int FRInitAL()
         const std::string folder = CFilePro::GetCurrentFolder();
         g_engine = FaceEngine::Load(folder);
         const int result = g_engine ? 0 : int(FR_NO_MODELS);
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "[FRInitAL]folder=%s, result=%d",
-                               folder.c_str(), result);
+        YV_LOG("[FRInitAL]folder=%s, result=%d", folder.c_str(), result);
         return result;
     });
 }

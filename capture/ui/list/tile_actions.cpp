@@ -200,6 +200,9 @@ bool CGraphicsModule::Rename(QString strNewPath)
         return false;
     SetFileName(strNewPath);
     SetTitle(QFileInfo(strNewPath).fileName());
+    if (m_pRectButtonList)
+        for (ZRectButton *button : m_pRectButtonList->GetButtons())
+            button->FollowPicture(strNewPath);
     return true;
 }
 

@@ -44,6 +44,7 @@ private:
     struct Pair
     {
         int iRun = 0;
+        quint64 iFirstTile = 0; // 0: none
         Side side[2];
     };
 

@@ -32,4 +32,12 @@ Bytes PadForSignature(const Bytes &data, size_t length);
 Bytes PadForEncryption(const Bytes &data, size_t length, RandomSource &random);
 Bytes Unpad(const Bytes &block);
 
+// OAEP and PSS of PKCS #1 version 2. The digest is named as OpenSSL does; the same makes the mask.
+Bytes PadOaep(const Bytes &data, size_t length, const char *digest, const Bytes &label,
+              RandomSource &random);
+Bytes UnpadOaep(const Bytes &block, const char *digest, const Bytes &label);
+constexpr int kSaltAsDigest = -1, kLongestSalt = -2;
+Bytes PadPss(const Bytes &messageDigest, const Bytes &modulus, const char *digest, int saltLength,
+             RandomSource &random);
+
 } // namespace rsa

@@ -1,13 +1,18 @@
 #include "didu/testkit/older/card_command.h"
 
+constexpr uint8_t kRawArea = 0x30;
+
 CardCommand CardCommand::From(const uint8_t *command, size_t length)
 {
     if (length < 4)
         throw Refusal{0x6700};
-    CardCommand parsed{command[0], command[1], command[2], command[3], 0, {}, length};
+    CardCommand parsed{command[0], command[1], command[2], command[3], 0, 0, {}, length};
     if (length == 4)
         return parsed;
-    const bool isLong = length > 5 && command[4] == 0;
+    const bool hasP3 = parsed.classByte == kRawArea && length > 5;
+    const bool isLong = hasP3 || (length > 5 && command[4] == 0);
+    if (hasP3)
+        parsed.p3 = command[4];
     const size_t header = isLong ? 8 : 5;
     if (length < header)
         throw Refusal{0x6700};

@@ -8,6 +8,7 @@ struct CardCommand
 {
     uint8_t classByte = 0, instruction = 0, p1 = 0, p2 = 0;
     size_t length = 0; // as announced: of the data, or of the answer
+    uint8_t p3 = 0;    // only in commands of class 0x30, which have a long form alone
     Bytes data;
     size_t total = 0; // bytes of the whole command
 

@@ -40,13 +40,17 @@ void ThreadFunc(YvThreadPtr pThread)
 
 void CYvThread::ThreadEntity()
 {
+    // On somebody else's thread nobody has called Start. A Stop that came meanwhile stays.
+    EYvThreadStatus idle = YvThread_Init;
+    if (!m_bStatus.compare_exchange_strong(idle, YvThread_Running) && idle == YvThread_Exited)
+        m_bStatus.compare_exchange_strong(idle, YvThread_Running);
     Run();
     m_bStatus = YvThread_Exited;
 }
 
 void CYvThread::Run()
 {
-    CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "CYvThread::Run, Exiting...");
+    YV_LOG("CYvThread::Run, Exiting...");
     m_bStatus = YvThread_Stopping;
 }
 

@@ -38,7 +38,7 @@ public:
 
     bool IsExited() const { return m_bStatus == YvThread_Exited; }
     bool IsRunning() const { return m_bStatus == YvThread_Running; }
-    void ThreadEntity(); // what the thread does
+    void ThreadEntity(); // what the thread does; also for a thread of somebody else
     YvThreadPtr shared_from_this();
 
 protected:

@@ -29,11 +29,6 @@ public:
     bool m_bInited = false;
 };
 
-void LogCount(int line, const char *event, size_t count)
-{
-    CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, line, "[%s]Current connection: %lu", event, count);
-}
-
 using Fields = std::vector<std::string_view>;
 
 std::string Detect(const Fields &fields)
@@ -141,18 +136,17 @@ void CYvFaceRecStandAloneHandle::procMessage(const action &a)
     if (a.type == ACTION_SUBSCRIBE) {
         const std::lock_guard<std::mutex> lock(m_connection_lock);
         m_connections.push_back(std::make_shared<ClientRecord>(a.hdl));
-        LogCount(__LINE__, "ACTION_SUBSCRIBE", m_connections.size());
+        YV_LOG("[ACTION_SUBSCRIBE]Current connection: %lu", m_connections.size());
     } else if (a.type == ACTION_UNSUBSCRIBE) {
         const std::lock_guard<std::mutex> lock(m_connection_lock);
         m_connections.remove_if(
             [&](const auto &record) { return IsSameConnection(record->m_hdl, a.hdl); });
         ReleaseUnused();
-        LogCount(__LINE__, "ACTION_UNSUBSCRIBE", m_connections.size());
+        YV_LOG("[ACTION_UNSUBSCRIBE]Current connection: %lu", m_connections.size());
     } else if (a.type == ACTION_MESSAGE) {
         sendMsg(a.hdl, Answer(a.hdl, a.msg->get_payload()));
     } else {
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__,
-                               "[CYvWebSocketHandle::procMessage]Unknown action type...");
+        YV_LOG("[CYvWebSocketHandle::procMessage]Unknown action type...");
     }
 }
 

@@ -19,6 +19,7 @@ enum CardCode : uint32_t
     kCardNotLoggedIn = 0x0F000025,
     kCardShortCertificate = 0x0F000027,
     kCardMissingSecret = 0x0F000028, // none in the settings
+    kCardFormattedBefore = 0x0F000029,
     kCardNoRoom = 0x0F00002A,
     kCardFileExists = 0x0F00002B,
     kCardNoFile = 0x0F00002C,
@@ -31,6 +32,13 @@ struct CardError
 {
     uint32_t code;
 };
+
+// The card answered, and did nothing.
+inline bool IsRefusal(uint32_t code)
+{
+    return (code & kCardOtherStatus) == kCardOtherStatus || code == kCardWrongData ||
+           (code >= kCardNotLoggedIn && code <= kCardNoFile);
+}
 
 // For failures that the caller expects, or can do nothing about.
 template <typename Work>

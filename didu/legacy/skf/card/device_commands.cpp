@@ -1,6 +1,6 @@
 #include "didu/legacy/skf/card/device_commands.h"
 
-#include "didu/legacy/skf/card/pin_commands.h"
+#include "didu/legacy/skf/card/key_commands.h"
 
 #include <algorithm>
 #include <cstring>
@@ -10,6 +10,7 @@ namespace
 
 constexpr size_t kLabel = 32;
 constexpr size_t kLongestChallenge = 2000;
+constexpr char kSdkVersion[] = "2.0.2.0";
 
 uint32_t NumberAt(const uint8_t *bytes)
 {
@@ -81,6 +82,21 @@ void ZNCryptSetLabel(const Token &token, const std::string &label)
     token.Ask(Apdu(0x80E80300).Bytes(field).WithShortLength(), 0);
 }
 
+void HWActiveCard(const Token &token)
+{
+    token.Ask(Apdu(0x80440000).Wanting(0), 0);
+}
+
+std::string ZNCryptSDKVersion()
+{
+    return kSdkVersion;
+}
+
+void ZENTRO2_0_2_0(char *version)
+{
+    memcpy(version, kSdkVersion, sizeof kSdkVersion);
+}
+
 void ZNCryptGenRandom(const Token &token, uint8_t *random, size_t length)
 {
     const size_t longest =
@@ -106,11 +122,8 @@ void ZNCryptWriteDefExternKey(const Token &token, const ByteView &key)
 {
     if (key.size != 16)
         throw CardError{kCardInvalidArgument};
-    // Key 1, SM4, of type 1; anybody may use it, its owner change it; eight tries
-    constexpr uint8_t kHeader[] = {1, 9, 1, 0x00, 0x57, 0x57, 0x88, 16};
-    SecretBytes record = ByteView(kHeader).Copy();
-    Append(record, key);
-    Download(token, Downloaded::Key, record);
+    // Anybody may use it, its owner change it.
+    ZNCryptWritePlainKey(token, {1, kTokenSm4, 1, 0x00, 0x57, 0x57, 8, key});
 }
 
 uint8_t ZNCryptGetCurRight(const Token &token)
@@ -123,9 +136,5 @@ uint8_t ZNCryptGetCurRight(const Token &token)
 
 void ZNCryptCloseSession(const Token &token, CardSession kind, uint8_t session)
 {
-    const SecretBytes command =
-        Apdu(0x80640000 | static_cast<uint32_t>(kind) << 8 | session).Wanting(0);
-    // The card has few places: one that stays taken is worth another try.
-    if (CardResultOf([&] { token.Ask(command, 0); }) != kCardDone)
-        CardResultOf([&] { token.Ask(command, 0); });
+    token.CloseSession(kind, session);
 }

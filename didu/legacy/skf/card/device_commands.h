@@ -16,6 +16,10 @@ struct PartitionSizes
 PartitionSizes IN_GetPartitionSize(const Token &token); // none on keys that don't tell
 std::string ZNCryptGetLabel(const Token &token);
 void ZNCryptSetLabel(const Token &token, const std::string &label); // up to 32 characters
+void HWActiveCard(const Token &token);                              // ends the making of a key
+
+std::string ZNCryptSDKVersion();   // of these functions: "2.0.2.0"
+void ZENTRO2_0_2_0(char *version); // the same, into 8 bytes
 
 void ZNCryptGenRandom(const Token &token, uint8_t *random, size_t length);
 
@@ -27,10 +31,4 @@ void ZNCryptWriteDefExternKey(const Token &token, const ByteView &key); // 16 by
 uint8_t ZNCryptGetCurRight(const Token &token);
 
 // Ends a session on the card, whether it is still there or not.
-enum class CardSession : uint8_t
-{
-    Key = 0x01,
-    Agreement = 0x04,
-    Sm9Agreement = 0x10
-};
 void ZNCryptCloseSession(const Token &token, CardSession kind, uint8_t session);

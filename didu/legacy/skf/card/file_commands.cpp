@@ -8,6 +8,7 @@ namespace
 
 constexpr size_t kEndOfOffsets = 0x10000;
 constexpr size_t kLargeFile = 16384; // creating one takes long
+constexpr size_t kRecord = 40;
 constexpr size_t kApplicationRecord = 67, kApplicationName = 64;
 
 Apdu OfApplication(const Token &token, uint32_t head)
@@ -25,6 +26,38 @@ uint32_t At(uint32_t head, size_t offset)
 SecretBytes Select(const Token &token, uint16_t id)
 {
     return token.Ask(OfApplication(token, 0x00A40200).Short(id).WithShortLength(), Token::NoFile);
+}
+
+Apdu CommandToCreate(const Token &token, const CardFile &file)
+{
+    Apdu command(0x80E00000);
+    command.Short(file.id).Byte(static_cast<unsigned>(file.type)).Byte(0);
+    const auto size = static_cast<unsigned>(file.size);
+    switch (file.type) {
+    case CardFileType::OfCard:
+        command.Short(size).Byte(file.writeRight).Short(0);
+        break;
+    case CardFileType::KeyRecords:
+    case CardFileType::PinRecords:
+        command.Byte(size).Byte(kRecord).Byte(file.writeRight).Short(0);
+        break;
+    default:
+        command.Short(token.Application())
+            .Short(size)
+            .Byte(file.readRight)
+            .Byte(file.writeRight)
+            .Byte(file.deleteRight);
+    }
+    return command;
+}
+
+void Create(const Token &token, const CardFile &file)
+{
+    if (file.size >= kEndOfOffsets)
+        throw CardError{kCardInvalidArgument};
+    token.Ask(CommandToCreate(token, file).WithShortLength(),
+              Token::NotLoggedIn | Token::NoRoom | Token::FileExists,
+              file.type == CardFileType::Data && file.size > kLargeFile ? kScLong : kScNormal);
 }
 
 void AppendPin(Apdu &command, const Token &token, uint8_t number, uint8_t flag, const NewPin &pin)
@@ -56,20 +89,16 @@ void ZNCryptSelectFile(const Token &token, uint16_t id)
 
 void ZNCryptCreateFile(const Token &token, const CardFile &file)
 {
-    if (file.size >= kEndOfOffsets)
+    if (file.id == 0 || file.id >= kFirstOfCard)
         throw CardError{kCardInvalidArgument};
-    token.Ask(Apdu(0x80E00000)
-                  .Short(file.id)
-                  .Byte(static_cast<unsigned>(file.type))
-                  .Byte(0)
-                  .Short(token.Application())
-                  .Short(static_cast<unsigned>(file.size))
-                  .Byte(file.readRight)
-                  .Byte(file.writeRight)
-                  .Byte(file.deleteRight)
-                  .WithShortLength(),
-              Token::NotLoggedIn | Token::NoRoom | Token::FileExists,
-              file.type == CardFileType::Data && file.size > kLargeFile ? kScLong : kScNormal);
+    Create(token, file);
+}
+
+void IN_CreateFile(const Token &token, const CardFile &file)
+{
+    if (file.id < kFirstOfCard)
+        throw CardError{kCardInvalidArgument};
+    Create(token, file);
 }
 
 void ZNCryptDeleteFile(const Token &token, uint16_t id)
@@ -167,6 +196,11 @@ void ZNCryptCreateApp(const Token &token, const std::string &name, const NewPin 
     AppendPin(command, token, token.AdministratorPin(), 1, administrator);
     AppendPin(command, token, token.UserPin(), 2, user);
     token.Ask(command.WithShortLength(), 0);
+}
+
+void ZNCryptOpenApp(const Token &token, const std::string &name)
+{
+    AskByName(token, 0x80230001, name);
 }
 
 void ZNCryptDelApp(const Token &token, const std::string &name)

@@ -8,6 +8,10 @@
 enum class CardFileType : uint8_t
 {
     Data = 0,
+    OfCard = 1,     // these three belong to the card, not to an application
+    KeyRecords = 4, // 40 bytes each
+    PinRecords = 5,
+    SymmetricKey = 9,
     RsaPublic = 10,
     RsaPrivate = 11,
     Sm2Public = 17,
@@ -21,12 +25,15 @@ struct CardFile
 {
     uint16_t id;
     CardFileType type;
-    size_t size;                                // below 65536
+    size_t size;                                // below 65536; or the number of records
     uint8_t readRight, writeRight, deleteRight; // reading is using for private keys
 };
 
 void ZNCryptSelectFile(const Token &token, uint16_t id);
+// The numbers of the card's own files begin here. Only the second makes such files.
+constexpr uint16_t kFirstOfCard = 0xF000;
 void ZNCryptCreateFile(const Token &token, const CardFile &file);
+void IN_CreateFile(const Token &token, const CardFile &file);
 void ZNCryptDeleteFile(const Token &token, uint16_t id);
 // Ends well when the file is gone, also when it was never there.
 void MakeSureItIsGone(const Token &token, uint16_t id);
@@ -54,4 +61,5 @@ struct NewPin
 // The application that was chosen by SetAppInfo, which isn't there yet.
 void ZNCryptCreateApp(const Token &token, const std::string &name, const NewPin &administrator,
                       const NewPin &user, uint8_t createRight);
+void ZNCryptOpenApp(const Token &token, const std::string &name); // refused when there is none
 void ZNCryptDelApp(const Token &token, const std::string &name);

@@ -3,6 +3,8 @@
 #include "didu/legacy/ciphers/aes128.h"
 #include "didu/legacy/ciphers/key_secrets.h"
 #include "didu/legacy/skf/card/device_commands.h"
+#include "didu/legacy/skf/card/directory_commands.h"
+#include "didu/legacy/skf/trace/trace.h"
 
 #include <cstring>
 
@@ -12,6 +14,7 @@ namespace
 constexpr size_t kBlock = 16, kProof = 16;
 constexpr unsigned kLastOpenVersion = 34;
 constexpr uint8_t kUserPinFlag = 0x82;
+constexpr size_t kKeyType = 2; // where a key's record has it
 
 uint8_t NumberOf(const Token &token, PinType type)
 {
@@ -20,6 +23,7 @@ uint8_t NumberOf(const Token &token, PinType type)
 
 SecretBytes ProofOf(const PinKeys &keys)
 {
+    SKF_Log_String("PIN: proof");
     SecretBytes proof(kProof);
     if (!MakePinProof(keys, proof.data()))
         throw CardError{kCardMissingSecret};
@@ -46,13 +50,17 @@ SecretBytes Encipher(const PinKeys &keys, SecretBytes text)
 // they were used.
 void DeriveKeys(const Token &token, const ByteView &secret, PinKeys &keys)
 {
+    SKF_Log_String("PIN: challenge");
     uint8_t challenge[kPinChallenge];
     ZNCryptGenRandom(token, challenge, sizeof challenge);
+    SKF_Log_String("PIN: keys");
     DerivePinKeys(reinterpret_cast<const char *>(secret.data), secret.size, challenge, keys);
 }
 
 ByteView TextOf(const char *pin)
 {
+    if (!pin)
+        throw CardError{kCardInvalidArgument};
     const size_t length = strlen(pin);
     if (length == 0 || length > kLongestPin)
         throw CardError{kCardPinLength};
@@ -79,16 +87,35 @@ void VerifyBy(const Token &token, uint32_t head, const char *pin, unsigned &left
     SendProof(token, Apdu(head).Short(token.Application()).Bytes(proof).WithShortLength(), left);
 }
 
+uint8_t Twice(unsigned tries)
+{
+    return static_cast<uint8_t>((tries & 0xF) << 4 | (tries & 0xF));
+}
+
+// Behind the header follow the length and the text.
+void WriteRecord(const Token &token, SecretBytes record, const char *pin)
+{
+    const ByteView text = TextOf(pin);
+    record.push_back(static_cast<uint8_t>(text.size));
+    Append(record, text);
+    Download(token, Downloaded::Pin, record);
+}
+
 } // namespace
 
-PinTries ZNCryptGetPinTrialsEx(const Token &token, PinType type)
+PinTries ZNCryptGetPinTrials(const Token &token, uint8_t number)
 {
-    const SecretBytes answer = token.Ask(
-        Apdu(0x00200100 | NumberOf(token, type)).Short(token.Application()).WithShortLength(), 0);
+    const SecretBytes answer =
+        token.Ask(Apdu(0x00200100 | number).Short(token.Application()).WithShortLength(), 0);
     if (answer.size() != 2)
         throw CardError{kCardWrongAnswer};
     const unsigned tries = answer[0];
     return {tries >> 4, tries & 0xF, (answer[1] & 0x80) == 0};
+}
+
+PinTries ZNCryptGetPinTrialsEx(const Token &token, PinType type)
+{
+    return ZNCryptGetPinTrials(token, NumberOf(token, type));
 }
 
 void ZNCryptVerifyEncryptedPin(const Token &token, PinType type, const char *pin, unsigned &left)
@@ -121,17 +148,42 @@ void ZNCryptChangeEncryptedPin(const Token &token, PinType type, const char *old
 
 void ZNCryptWritePinEx(const Token &token, uint8_t right, unsigned tries, const char *pin)
 {
-    const ByteView text = TextOf(pin);
-    SecretBytes record = {token.UserPin(),
-                          0x80,
-                          0,
-                          right,
-                          right,
-                          static_cast<uint8_t>(tries << 4 | tries),
-                          kUserPinFlag,
-                          static_cast<uint8_t>(text.size)};
-    Append(record, text);
-    Download(token, Downloaded::Pin, record);
+    WriteRecord(token, {token.UserPin(), 0x80, 0, right, right, Twice(tries), kUserPinFlag}, pin);
+}
+
+void ZNCryptVerifyPinEx(const Token &token, uint8_t number, const char *pin, unsigned &left)
+{
+    SendProof(
+        token,
+        Apdu(0x00200000 | number).Short(token.Application()).Bytes(TextOf(pin)).WithShortLength(),
+        left);
+}
+
+void ZNCryptChangePinEx(const Token &token, uint8_t number, const char *oldPin, const char *newPin,
+                        unsigned &left)
+{
+    Apdu command(0x805E0000 | number);
+    command.Short(token.Application());
+    for (const ByteView &text : {TextOf(oldPin), TextOf(newPin)})
+        command.Byte(static_cast<unsigned>(text.size)).Bytes(text);
+    SendProof(token, command.WithShortLength(), left);
+}
+
+void ZNCryptWritePin(const Token &token, const ZNCRYPT_PIN_INFO &info)
+{
+    unsigned tries = info.ulRetryCount;
+    CardResultOf([&] { tries = ZNCryptGetPinTrials(token, info.number).most; });
+    WriteRecord(token,
+                {info.number, 0x80, HWGetPinRight(info.ulUseRight),
+                 HWGetPinRight(info.ulChangeRight), HWGetPinRight(info.ulVerifyStatus),
+                 Twice(tries), 0},
+                info.pszPin);
+}
+
+void ZNCryptUnlockUserPin(const Token &token, const char *newPin)
+{
+    const unsigned most = ZNCryptGetPinTrials(token, token.UserPin()).most;
+    ZNCryptWritePin(token, {token.UserPin(), 0, 1, 1, most, newPin});
 }
 
 void ZNCryptLogout(const Token &token)
@@ -144,7 +196,8 @@ void Download(const Token &token, Downloaded what, const SecretBytes &record)
     const bool isPin = what == Downloaded::Pin;
     const unsigned version = token.Limits().cardVersion;
     if (version != 0 && version <= kLastOpenVersion) {
-        token.Ask(Apdu(isPin ? 0x00D40000 : 0x80D40001).Bytes(record).WithShortLength());
+        const uint32_t head = isPin ? 0x00D40000 : 0x80D40000 | record[kKeyType];
+        token.Ask(Apdu(head).Bytes(record).WithShortLength());
         return;
     }
     SecretBytes secret(32);

@@ -32,6 +32,26 @@ void ZNCryptWritePinEx(const Token &token, uint8_t right, unsigned tries, const 
 
 void ZNCryptLogout(const Token &token);
 
+// ---- PINs by their numbers on the card: 1 the user's and 2 the administrator's of the first
+// application, and so on ----
+
+// In the clear, for cards that know no proofs.
+void ZNCryptVerifyPinEx(const Token &token, uint8_t number, const char *pin, unsigned &left);
+void ZNCryptChangePinEx(const Token &token, uint8_t number, const char *oldPin, const char *newPin,
+                        unsigned &left);
+PinTries ZNCryptGetPinTrials(const Token &token, uint8_t number);
+
+// Rights are selectors of HWGetPinRight. A PIN that is there already keeps its number of tries.
+struct ZNCRYPT_PIN_INFO
+{
+    uint8_t number;
+    unsigned ulUseRight, ulChangeRight, ulVerifyStatus;
+    unsigned ulRetryCount;
+    const char *pszPin;
+};
+void ZNCryptWritePin(const Token &token, const ZNCRYPT_PIN_INFO &info);
+void ZNCryptUnlockUserPin(const Token &token, const char *newPin);
+
 // Sends a record that others mustn't see, such as a new PIN or key: enciphered by a secret that
 // only we and the key know, unless the card is too old for that.
 enum class Downloaded

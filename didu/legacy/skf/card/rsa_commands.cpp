@@ -1,5 +1,5 @@
 #include "didu/legacy/skf/card/file_commands.h"
-#include "didu/legacy/skf/card/key_commands.h"
+#include "didu/legacy/skf/card/rsa_forms.h"
 
 namespace
 {
@@ -7,6 +7,7 @@ namespace
 constexpr size_t kLongestPublicFile = 576;
 constexpr uint8_t kEndMark = 0xFF;
 constexpr uint32_t kCrtForm = 0x0100;
+constexpr uint8_t kOaep = 2, kPss = 3; // parameters
 
 // A key file: the length in bits, elements, and a mark.
 class KeyFile
@@ -29,19 +30,59 @@ private:
     Apdu m_file;
 };
 
-SecretBytes AskWithKey(const Token &token, uint32_t head, uint16_t file, size_t gap,
-                       const ByteView &data, unsigned known)
+constexpr uint8_t kSha1 = 0x21, kSha256 = 0x23, kSm3 = 0x20, kSha512 = 0x28;
+
+struct NamedForm
 {
-    Apdu command(head);
-    command.Byte(0x54).Short(token.Application()).Byte(0x04).Short(file);
-    for (; gap > 0; --gap)
-        command.Byte(0);
-    return token.Ask(command.Element(0x0A, data).WithLongLength(), known);
+    RsaPadding padding;
+    RsaForm form;
+};
+constexpr NamedForm kFormsOfBoth[] = {{RsaPadding::None, {0, 0}}, {RsaPadding::Pkcs1, {1, 0}}};
+constexpr NamedForm kFormsOfCiphers[] = {{RsaPadding::Oaep, {2, 0}},
+                                         {RsaPadding::OaepSha1, {2, 0}},
+                                         {RsaPadding::OaepSha256, {2, kSha256}},
+                                         {RsaPadding::OaepSm3, {2, kSm3}}};
+constexpr NamedForm kFormsOfSignatures[] = {{RsaPadding::Pkcs1Sha1, {1, kSha1}},
+                                            {RsaPadding::Pkcs1Sha256, {1, kSha256}},
+                                            {RsaPadding::Pkcs1Sm3, {1, kSm3}},
+                                            {RsaPadding::Pkcs1Sha512, {1, kSha512}},
+                                            {RsaPadding::Pss, {3, 0}},
+                                            {RsaPadding::PssSha1, {3, 0}},
+                                            {RsaPadding::PssSha256, {3, kSha256}},
+                                            {RsaPadding::PssSm3, {3, kSm3}},
+                                            {RsaPadding::PssOfDigest, {3, 0}}};
+
+template <size_t Size>
+RsaForm FormIn(const NamedForm (&some)[Size], RsaPadding padding)
+{
+    for (const NamedForm &known : kFormsOfBoth)
+        if (known.padding == padding)
+            return known.form;
+    for (const NamedForm &known : some)
+        if (known.padding == padding)
+            return known.form;
+    throw CardError{kCardInvalidArgument};
 }
 
-uint32_t With(uint32_t head, RsaPadding padding)
+Apdu CommandWithKey(const Token &token, uint32_t head, const RsaForm &form, uint16_t file)
 {
-    return head | static_cast<uint32_t>(padding) << 8;
+    Apdu command(head | uint32_t(form.parameter) << 8);
+    command.Byte(0x54).Short(token.Application()).Byte(0x04).Short(file);
+    return command;
+}
+
+SecretBytes Cipher(const Token &token, Apdu command, const RsaForm &form, const ByteView &data,
+                   const ByteView &label, unsigned known)
+{
+    AppendDigest(command.Element(0x0A, data), form.digest);
+    if (label.size > 0 && form.parameter != kOaep)
+        throw CardError{kCardInvalidArgument};
+    if (label.size > 0) {
+        while (command.DataLength() % 4 != 1)
+            command.Byte(0);
+        command.Element(0x0E, label);
+    }
+    return token.Ask(command.WithLongLength(), known);
 }
 
 } // namespace
@@ -110,15 +151,44 @@ void ZNCryptWriteRSAPriKey(const Token &token, uint16_t file, const RsaPrivateKe
 }
 
 SecretBytes ZNCryptRSASign(const Token &token, uint16_t privateFile, RsaPadding padding,
-                           const ByteView &data)
+                           const ByteView &data, const PssParameters *pss)
 {
-    return AskWithKey(token, With(0x80C60000, padding), privateFile, 3, data,
-                      Token::NotLoggedIn | Token::NoFile);
+    const RsaForm form = FormOfSignature(padding);
+    const bool isDigest = padding == RsaPadding::PssOfDigest;
+    Apdu command = CommandWithKey(token, 0x80C60000, form, privateFile);
+    command.Byte(0).Short(0).Element(isDigest ? 0x0D : 0x0A, data);
+    AppendDigest(command, form.digest);
+    if (pss && form.parameter == kPss) {
+        if (padding == RsaPadding::Pss || isDigest)
+            AppendDigest(command, pss->digest);
+        command.Byte(0x0B).Short(static_cast<uint16_t>(pss->saltLength));
+    }
+    return token.Ask(command.WithLongLength());
+}
+
+SecretBytes ZNCryptRSAEncrypt(const Token &token, uint16_t publicFile, RsaPadding padding,
+                              const ByteView &data, const ByteView &label)
+{
+    const RsaForm form = FormOfCipher(padding);
+    return Cipher(token, CommandWithKey(token, 0x80C40000, form, publicFile), form, data, label,
+                  Token::NotLoggedIn | Token::NoFile);
 }
 
 SecretBytes ZNCryptRSADecrypt(const Token &token, uint16_t privateFile, RsaPadding padding,
-                              const ByteView &cipher)
+                              const ByteView &cipher, const ByteView &label)
 {
-    return AskWithKey(token, With(0x80C50000, padding), privateFile, 1, cipher,
-                      Token::NotLoggedIn | Token::NoFile | Token::WrongData);
+    const RsaForm form = FormOfCipher(padding);
+    Apdu command = CommandWithKey(token, 0x80C50000, form, privateFile);
+    return Cipher(token, command.Byte(0), form, cipher, label,
+                  Token::NotLoggedIn | Token::NoFile | Token::WrongData);
+}
+
+RsaForm FormOfCipher(RsaPadding padding)
+{
+    return FormIn(kFormsOfCiphers, padding);
+}
+
+RsaForm FormOfSignature(RsaPadding padding)
+{
+    return FormIn(kFormsOfSignatures, padding);
 }

@@ -1,14 +1,12 @@
-#include "didu/legacy/skf/card/key_commands.h"
-
-#include <algorithm>
+#include "didu/legacy/skf/card/pin_commands.h"
+#include "didu/legacy/skf/card/rsa_forms.h"
 
 namespace
 {
 
-constexpr size_t kBlock = 16;
 constexpr unsigned kEveryUse = 0xFF; // what a session key may be used for
 constexpr unsigned kKnown = Token::NotLoggedIn | Token::NoRoom | Token::NoFile;
-constexpr uint32_t kLast = 0x0100;
+constexpr size_t kLongestKey = 32;
 
 struct CardAlgorithm
 {
@@ -17,51 +15,46 @@ struct CardAlgorithm
     size_t keyLength;
 };
 
-CardAlgorithm On(const Token &token, TokenAlgorithm name)
+CardAlgorithm Find(TokenAlgorithm name)
 {
-    static constexpr CardAlgorithm kAlgorithms[] = {{kTokenDes, 1, 8},     {kToken3Des, 3, 24},
-                                                    {kTokenAes256, 6, 32}, {kTokenSm1, 7, 16},
-                                                    {kTokenSsf33, 8, 16},  {kTokenSm4, 9, 16}};
-    if (name == kTokenSsf33 && token.Limits().type == ChipLimits::VectorAlways)
-        throw CardError{kCardShortAttributes};
+    static constexpr CardAlgorithm kAlgorithms[] = {
+        {kTokenDes, 1, 8},     {kToken2Des, 2, 16},    {kToken3Des, 3, 24},   {kTokenAes128, 4, 16},
+        {kTokenAes192, 5, 24}, {kTokenAes256, 6, 32},  {kTokenSm1, 7, 16},    {kTokenSsf33, 8, 16},
+        {kTokenSm4, 9, 16},    {kTokenOther1, 17, 16}, {kTokenOther2, 16, 16}};
     for (const CardAlgorithm &algorithm : kAlgorithms)
         if (algorithm.name == name)
             return algorithm;
     throw CardError{kCardInvalidArgument};
 }
 
-uint8_t SessionIn(const SecretBytes &answer)
+CardAlgorithm On(const Token &token, TokenAlgorithm name)
 {
-    if (answer.empty())
-        throw CardError{kCardWrongAnswer};
-    return answer[0];
+    if (name == kTokenSsf33 && token.Limits().type == ChipLimits::VectorAlways)
+        throw CardError{kCardShortAttributes};
+    return Find(name);
 }
 
-SecretBytes Crypt(const Token &token, const CardCipher &cipher, SecretBytes &vector,
-                  const ByteView &data, bool isFinal)
+uint8_t OpenKey(const Token &token, const SecretBytes &command, unsigned known = kKnown)
 {
-    SecretBytes output;
-    output.reserve(data.size);
-    const size_t longest = token.Limits().data / kBlock * kBlock;
-    for (size_t done = 0; done < data.size;) {
-        const ByteView piece = data.From(done).First(std::min(data.size - done, longest));
-        done += piece.size;
-        Apdu command(0x80570000 | (isFinal && done == data.size ? kLast : 0) | cipher.session);
-        if (!vector.empty())
-            command.Byte(0x09).Bytes(vector);
-        else if (token.Limits().type == ChipLimits::VectorAlways)
-            command.Byte(0x09).Bytes(SecretBytes(kBlock));
-        else
-            command.Byte(0);
-        const SecretBytes answer =
-            token.Ask(command.Element(0x0A, piece).WithLongLength(), Token::WrongData);
-        if (answer.size() != piece.size)
-            throw CardError{kCardWrongAnswer};
-        if (!vector.empty())
-            vector = (cipher.encrypts ? ByteView(answer) : piece).Last(kBlock).Copy();
-        Append(output, answer);
-    }
-    return output;
+    return token.AskForSession(CardSession::Key, command, known)[0];
+}
+
+Apdu &AppendFile(Apdu &to, const Token &token, KeyFileNumber file)
+{
+    return file ? to.Byte(0x54).Short(token.Application()).Byte(0x04).Short(*file) : to;
+}
+
+Apdu &AppendUse(Apdu &to)
+{
+    return to.Byte(0x03).Byte(kEveryUse);
+}
+
+// A flag tells how a key is wrapped.
+RsaForm FormOfWrapping(RsaPadding padding)
+{
+    if (padding == RsaPadding::None)
+        throw CardError{kCardInvalidArgument};
+    return FormOfCipher(padding);
 }
 
 } // namespace
@@ -71,55 +64,75 @@ uint8_t IN_ConvertKeyType(const Token &token, TokenAlgorithm algorithm)
     return On(token, algorithm).code;
 }
 
-uint8_t ZNCryptImportPlainSymKey(const Token &token, TokenAlgorithm algorithm, const ByteView &key)
+size_t IN_GetKeyLen(TokenAlgorithm algorithm)
+{
+    return Find(algorithm).keyLength;
+}
+
+uint8_t ZNCryptGenSymKey(const Token &token, TokenAlgorithm algorithm, KeyFileNumber file)
+{
+    Apdu command(0x80520000);
+    command.Byte(0x01).Byte(On(token, algorithm).code);
+    AppendFile(AppendUse(command), token, file);
+    return OpenKey(token, command.WithShortLength(), Token::NoRoom);
+}
+
+uint8_t ZNCryptLoadSymKey(const Token &token, uint16_t file)
+{
+    return OpenKey(token, Apdu(0x80530000 | file).Short(token.Application()).WithShortLength());
+}
+
+uint8_t ZNCryptImportPlainSymKey(const Token &token, TokenAlgorithm algorithm, const ByteView &key,
+                                 KeyFileNumber file)
 {
     const CardAlgorithm card = On(token, algorithm);
     if (key.size != card.keyLength)
         throw CardError{kCardInvalidArgument};
-    return SessionIn(token.Ask(Apdu(0x80550000)
-                                   .Byte(0x02)
-                                   .Byte(card.code)
-                                   .Bytes(key)
-                                   .Byte(0x03)
-                                   .Byte(kEveryUse)
-                                   .WithLongLength(),
-                               kKnown));
+    Apdu command(0x80550000);
+    command.Byte(0x02).Byte(card.code).Bytes(key);
+    AppendFile(AppendUse(command), token, file);
+    return OpenKey(token, command.WithLongLength());
 }
 
 uint8_t ZNCryptRSAImportSymKey(const Token &token, TokenAlgorithm algorithm, uint16_t wrappingFile,
-                               const ByteView &wrappedKey)
+                               const ByteView &wrappedKey, RsaPadding padding, KeyFileNumber file)
 {
-    return SessionIn(token.Ask(Apdu(0x80550100)
-                                   .Byte(0x54)
-                                   .Short(token.Application())
-                                   .Byte(0x01)
-                                   .Byte(On(token, algorithm).code)
-                                   .Byte(0x11)
-                                   .Short(wrappingFile)
-                                   .Byte(0x12)
-                                   .Byte(1)
-                                   .Element(0x10, wrappedKey)
-                                   .Byte(0x03)
-                                   .Byte(kEveryUse)
-                                   .WithLongLength(),
-                               kKnown));
+    Apdu command(0x80550100);
+    command.Byte(0x54).Short(token.Application());
+    command.Byte(0x01).Byte(On(token, algorithm).code);
+    command.Byte(0x11).Short(wrappingFile);
+    command.Byte(0x12).Byte(static_cast<unsigned>(padding)).Element(0x10, wrappedKey);
+    AppendDigest(command, FormOfWrapping(padding).digest);
+    if (file)
+        command.Byte(0x04).Short(*file);
+    return OpenKey(token, AppendUse(command).WithLongLength());
 }
 
 uint8_t ZNCryptSM2ImportSymKey(const Token &token, TokenAlgorithm algorithm, uint16_t wrappingFile,
-                               const ByteView &wrappedKey)
+                               const ByteView &wrappedKey, KeyFileNumber file)
 {
-    return SessionIn(token.Ask(Apdu(0x80550200)
-                                   .Byte(0x01)
-                                   .Byte(On(token, algorithm).code)
-                                   .Byte(0x54)
-                                   .Short(token.Application())
-                                   .Byte(0x11)
-                                   .Short(wrappingFile)
-                                   .Element(0x10, wrappedKey)
-                                   .Byte(0x03)
-                                   .Byte(kEveryUse)
-                                   .WithLongLength(),
-                               kKnown));
+    Apdu command(0x80550200);
+    command.Byte(0x01).Byte(On(token, algorithm).code);
+    command.Byte(0x54).Short(token.Application());
+    command.Byte(0x11).Short(wrappingFile);
+    command.Element(0x10, wrappedKey);
+    if (file)
+        command.Byte(0x04).Short(*file);
+    return OpenKey(token, AppendUse(command).WithLongLength());
+}
+
+SecretBytes ZNCryptRSAExportSymKey(const Token &token, uint8_t session, const RsaPublicKey &key,
+                                   RsaPadding padding)
+{
+    const size_t length = key.modulus.size();
+    if ((length != 128 && length != 256) || key.exponent.empty() || key.exponent.size() > length)
+        throw CardError{kCardInvalidArgument};
+    Apdu command(0x80540100 | session);
+    command.Byte(0x54).Short(token.Application());
+    command.Byte(0x13).Short(static_cast<unsigned>(length * 8));
+    command.Element(0x20, key.modulus).Element(0x22, key.exponent);
+    command.Byte(0x12).Byte(static_cast<unsigned>(padding));
+    return token.Ask(AppendDigest(command, FormOfWrapping(padding).digest).WithLongLength(), 0);
 }
 
 SecretBytes ZNCryptSM2ExportSymKey(const Token &token, uint8_t session, const ByteView &point)
@@ -170,27 +183,18 @@ void ZNCryptImportSM2KeyPair(const Token &token, uint8_t session, uint16_t publi
               0);
 }
 
-void ZNCryptSymCryptInit(const Token &token, const CardCipher &cipher, const ByteView &vector)
+void ZNCryptWritePlainKey(const Token &token, const ZNCRYPT_KEY_INFO &info)
 {
-    if (cipher.mode != CardCipher::Ecb && vector.size != kBlock)
+    if (info.key.size == 0 || info.key.size > kLongestKey)
         throw CardError{kCardInvalidArgument};
-    Apdu command(0x80560000);
-    command.Byte(0x05).Byte(cipher.session);
-    command.Byte(0x07).Byte(cipher.mode);
-    command.Byte(0x08).Byte(cipher.encrypts ? 1 : 2);
-    if (cipher.mode != CardCipher::Ecb)
-        command.Byte(0x09).Bytes(vector);
-    token.Ask(command.WithLongLength(), 0);
-}
-
-SecretBytes ZNCryptSymCryptUpdate(const Token &token, const CardCipher &cipher, SecretBytes &vector,
-                                  const ByteView &data)
-{
-    return Crypt(token, cipher, vector, data, false);
-}
-
-SecretBytes ZNCryptSymCryptFinal(const Token &token, const CardCipher &cipher, SecretBytes &vector,
-                                 const ByteView &data)
-{
-    return Crypt(token, cipher, vector, data, true);
+    SecretBytes record = {info.ulKeyID,
+                          On(token, info.ulAlgType).code,
+                          info.ulKeyType,
+                          info.ulUseRight,
+                          info.ulChangeRight,
+                          info.ulVerifyStatus,
+                          static_cast<uint8_t>(info.ulRetryCount << 4 | info.ulRetryCount),
+                          static_cast<uint8_t>(info.key.size)};
+    Append(record, info.key);
+    Download(token, Downloaded::Key, record);
 }

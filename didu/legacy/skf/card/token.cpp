@@ -2,7 +2,10 @@
 
 #include "didu/legacy/skf/trace/trace.h"
 
+#include <algorithm>
 #include <cstring>
+#include <mutex>
+#include <optional>
 
 namespace
 {
@@ -10,6 +13,11 @@ namespace
 constexpr char kNameBegin[] = "DUDAZI ";
 constexpr uint8_t kVendor[] = {0x20, 'Z', 'E', 'N', 'T', 'R', 'O', 0};
 constexpr size_t kLongestList = 3328;
+constexpr size_t kCustomSerial = 9, kLongestCustomSerial = 24; // in what tells the vendor
+
+// To be used under the mutex.
+std::mutex &g_mutex = *new std::mutex;
+std::vector<DEV_NAME_AND_SN> &g_szDevNameAndSN = *new std::vector<DEV_NAME_AND_SN>;
 
 // By the beginning of the chip's name. The transport carries 2048 bytes at most.
 struct Chip
@@ -38,21 +46,32 @@ bool HasShortFrames(const std::string &name)
     return name.size() > 3 && name[name.size() - 3] == 'B';
 }
 
-// IN_DevFilter
-bool IsOurs(const std::string &name)
+std::string CustomSerialIn(const ByteView &answer)
+{
+    if (answer.size <= kCustomSerial)
+        return "";
+    const ByteView serial = answer.From(kCustomSerial);
+    const auto *text = reinterpret_cast<const char *>(serial.data);
+    return {text, strnlen(text, std::min(serial.size, kLongestCustomSerial))};
+}
+
+// IN_DevFilter: the serial number that the vendor gave a key of ours, or nothing for other devices.
+std::optional<std::string> SerialIfOurs(const std::string &name)
 {
     int device = -1;
     std::string text = name;
     if (name.compare(0, strlen(kNameBegin), kNameBegin) != 0 ||
         DIduSCConnectDev(text.data(), &device) != kCardDone)
-        return false;
+        return std::nullopt;
     uint8_t command[] = {0x80, 0xE2, 8, 0, 8}, answer[512];
     unsigned long length = sizeof answer, status = 0;
     const unsigned long result =
         DIduSCTransmit(device, command, sizeof command, kScNormal, answer, &length, &status);
     DIduSCDisconnectDev(device);
-    return result == kCardDone && status == 0x9000 && length >= sizeof kVendor &&
-           memcmp(answer, kVendor, sizeof kVendor) == 0;
+    if (result != kCardDone || status != 0x9000 || length < sizeof kVendor ||
+        memcmp(answer, kVendor, sizeof kVendor) != 0)
+        return std::nullopt;
+    return CustomSerialIn({answer, length});
 }
 
 uint32_t CodeOf(unsigned status, unsigned known)
@@ -77,7 +96,7 @@ uint32_t CodeOf(unsigned status, unsigned known)
 
 } // namespace
 
-std::vector<std::string> ZNCryptListDevs()
+std::vector<std::string> ListDevs_Linux()
 {
     std::vector<std::string> names;
     char list[kLongestList] = "";
@@ -86,12 +105,31 @@ std::vector<std::string> ZNCryptListDevs()
     if (length > sizeof list)
         throw CardError{kCardBufferTooSmall};
     for (const char *name = list; *name; name += strlen(name) + 1)
-        if (IsOurs(name))
-            names.emplace_back(name);
+        names.emplace_back(name);
     return names;
 }
 
-Token::Token(const std::string &name)
+std::vector<std::string> ZNCryptListDevs()
+{
+    std::vector<std::string> names;
+    std::vector<DEV_NAME_AND_SN> table;
+    for (const std::string &name : ListDevs_Linux())
+        if (const std::optional<std::string> serial = SerialIfOurs(name)) {
+            names.push_back(name);
+            table.push_back({name, *serial});
+        }
+    const std::lock_guard<std::mutex> lock(g_mutex);
+    g_szDevNameAndSN.swap(table);
+    return names;
+}
+
+std::vector<DEV_NAME_AND_SN> ZNCryptGetCustomSN()
+{
+    const std::lock_guard<std::mutex> lock(g_mutex);
+    return g_szDevNameAndSN;
+}
+
+Token::Token(const std::string &name) : m_sessions(name)
 {
     if (name.compare(0, strlen(kNameBegin), kNameBegin) != 0)
         throw CardError{kCardInvalidArgument};
@@ -107,6 +145,10 @@ Token::Token(const std::string &name)
 
 Token::~Token()
 {
+    while (!m_sessions.All().empty()) {
+        const OpenSessions::Session session = *m_sessions.All().begin();
+        CloseSession(session.first, session.second);
+    }
     DIduSCDisconnectDev(m_device);
 }
 
@@ -139,6 +181,15 @@ Token::Answer Token::Transmit(const SecretBytes &command, ScTimeOutMode timeOut)
     return answer;
 }
 
+SecretBytes Token::TransmitEx(const SecretBytes &command, ScTimeOutMode timeOut) const
+{
+    const Answer answer = Transmit(command, timeOut);
+    SecretBytes whole = answer.data;
+    whole.push_back(static_cast<uint8_t>(answer.status >> 8));
+    whole.push_back(static_cast<uint8_t>(answer.status));
+    return whole;
+}
+
 SecretBytes Token::Ask(const SecretBytes &command, unsigned known, ScTimeOutMode timeOut) const
 {
     if (command.size() > m_limits.command)
@@ -147,6 +198,24 @@ SecretBytes Token::Ask(const SecretBytes &command, unsigned known, ScTimeOutMode
     if (answer.status != 0x9000)
         throw CardError{CodeOf(answer.status, known)};
     return std::move(answer.data);
+}
+
+SecretBytes Token::AskForSession(CardSession kind, const SecretBytes &command, unsigned known) const
+{
+    return m_sessions.Open(
+        kind, [&] { return Ask(command, known); },
+        [&](CardSession left, uint8_t session) { CloseSession(left, session); });
+}
+
+void Token::CloseSession(CardSession kind, uint8_t session) const
+{
+    const SecretBytes command =
+        Apdu(0x80640000 | static_cast<uint32_t>(kind) << 8 | session).Wanting(0);
+    const auto close = [&] { Ask(command, 0); };
+    // The card has few places: one that stays taken is worth another try.
+    if (CardResultOf(close) != kCardDone)
+        CardResultOf(close);
+    m_sessions.Remove(kind, session);
 }
 
 Token::Transaction::Transaction(const Token &token) : m_device(token.m_device)

@@ -2,6 +2,7 @@
 
 #include "didu/legacy/skf/card/apdu.h"
 #include "didu/legacy/skf/card/card_codes.h"
+#include "didu/legacy/skf/card/open_sessions.h"
 #include "didu/legacy/transport/didu_sc.h"
 
 #include <string>
@@ -9,6 +10,14 @@
 
 // The names of the keys that answer as ours.
 std::vector<std::string> ZNCryptListDevs();
+std::vector<std::string> ListDevs_Linux(); // and those of others
+
+// Those of the last list, with the serial numbers that their vendor gave them; empty without one.
+struct DEV_NAME_AND_SN
+{
+    std::string szDevName, szCustomSN;
+};
+std::vector<DEV_NAME_AND_SN> ZNCryptGetCustomSN();
 
 // What a chip can take, and how it wants its ciphers.
 struct ChipLimits
@@ -42,6 +51,9 @@ public:
     // ZNCryptTransmit: any status word is a success.
     Answer Transmit(const SecretBytes &command, ScTimeOutMode timeOut = kScNormal) const;
 
+    // ZNCryptTransmitEx: the status word is at the end.
+    SecretBytes TransmitEx(const SecretBytes &command, ScTimeOutMode timeOut = kScNormal) const;
+
     // Status words that have codes of their own; all others are told as they are.
     enum Status : unsigned
     {
@@ -54,6 +66,12 @@ public:
     // The answer to a command that must succeed.
     SecretBytes Ask(const SecretBytes &command, unsigned known = NotLoggedIn | NoFile,
                     ScTimeOutMode timeOut = kScNormal) const;
+
+    // The answer to a command that opens a session, which ends with this connection at the latest.
+    SecretBytes AskForSession(CardSession kind, const SecretBytes &command,
+                              unsigned known = NotLoggedIn | NoFile) const;
+    void CloseSession(CardSession kind, uint8_t session) const; // also when it isn't there any more
+    OpenSessions &Sessions() const { return m_sessions; }
 
     const ChipLimits &Limits() const { return m_limits; }
 
@@ -89,6 +107,7 @@ private:
     ChipLimits ReadLimits(const std::string &name) const; // HWGetDevInfo
 
     int m_device = -1;
+    mutable OpenSessions m_sessions;
     ChipLimits m_limits;
     uint16_t m_application = 0;
     uint16_t m_pins = 0;

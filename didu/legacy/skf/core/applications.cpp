@@ -19,7 +19,7 @@ std::vector<CardApplication> ListApplications(const Token &token)
     try {
         return ZNCryptEnumApp(token);
     } catch (const CardError &error) {
-        if ((error.code & kCardOtherStatus) != kCardOtherStatus)
+        if (!IsRefusal(error.code))
             throw;
         return {};
     }
@@ -82,16 +82,24 @@ SKF_APP_INFO Create(DeviceCall &call, const NewApplication &application)
     const ApplicationPlace &place = FreePlace(others);
     const uint8_t createRight = RightFor(application.createRights, place);
     token.SetAppInfo(place.id, place.pins);
-    ZNCryptCreateApp(
-        token, application.name,
-        {application.administratorPin, application.administratorTries, place.administratorRight},
-        {application.userPin, application.userTries, place.userRight}, createRight);
-    // Only from here on it is ours to delete.
+    const auto remove = [&] { CardResultOf([&] { ZNCryptDelApp(token, application.name); }); };
+    try {
+        ZNCryptCreateApp(token, application.name,
+                         {application.administratorPin, application.administratorTries,
+                          place.administratorRight},
+                         {application.userPin, application.userTries, place.userRight},
+                         createRight);
+    } catch (const CardError &error) {
+        // What the card refused to make isn't ours to delete, but maybe only the answer was lost.
+        if (!IsRefusal(error.code))
+            remove();
+        throw;
+    }
     const uint32_t result =
         CardResultOf([&] { MakeRecordFile(token, place, application, createRight); });
     CardResultOf([&] { ZNCryptLogout(token); });
     if (result != kCardDone) {
-        CardResultOf([&] { ZNCryptDelApp(token, application.name); });
+        remove();
         Fail(result == kCardMissingSecret ? SAR_NOTSUPPORTYETERR : SAR_FAIL);
     }
     return {call.handle, application.name, place.id, place.pins, createRight};
@@ -171,12 +179,12 @@ ULONG SKF_DeleteApplication(DEVHANDLE hDev, const char *szAppName)
     return Export(__func__, {{"hDev", hDev}, Traced::Name("szAppName", szAppName)}, [&] {
         const std::string name = TakeText(szAppName, 1, kLongestApplicationName);
         const DeviceCall call(hDev);
-        try {
-            ZNCryptDelApp(call.token, name);
-        } catch (const CardError &error) {
-            Require(error.code != kCardNoFile, SAR_APPLICATION_NOT_EXISTS);
-            throw;
-        }
+        const auto remove = [&] { return CardResultOf([&] { ZNCryptDelApp(call.token, name); }); };
+        uint32_t result = remove();
+        Require(result != kCardNoFile, SAR_APPLICATION_NOT_EXISTS);
+        if (result != kCardDone)
+            result = remove(); // maybe only the answer was lost
+        Require(result == kCardDone || result == kCardNoFile, IN_ConvertErrCode(result));
         App_DelAppInfoByName(call.device.szDevName, name);
     });
 }

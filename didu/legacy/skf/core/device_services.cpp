@@ -1,4 +1,5 @@
 #include "didu/legacy/skf/card/device_commands.h"
+#include "didu/legacy/skf/card/hex_text.h"
 #include "didu/legacy/skf/core/call.h"
 #include "didu/legacy/skf/core/export.h"
 #include "didu/legacy/skf/sets/library_set.h"
@@ -28,10 +29,7 @@ std::string SerialNumberOf(const Token &token)
         const auto *text = reinterpret_cast<const char *>(custom.data);
         return {text, strnlen(text, std::min(custom.size, kLongestCustomSerial))};
     }
-    std::string text;
-    for (const uint8_t byte : ZNCryptGetSerial(token))
-        text.append({"0123456789ABCDEF"[byte >> 4], "0123456789ABCDEF"[byte & 15]});
-    return text;
+    return HexToStrA(ZNCryptGetSerial(token));
 }
 
 VERSION HardwareVersionOf(const Token &token)
@@ -110,10 +108,8 @@ ULONG SKF_Transmit(DEVHANDLE hDev, const BYTE *pbCommand, ULONG ulCommandLen, BY
     return Export(__func__, {{"hDev", hDev}, {"ulCommandLen", ulCommandLen}}, [&] {
         Require(hDev && pbCommand && ulCommandLen > 0 && pulDataLen);
         const DeviceCall call(hDev);
-        Token::Answer answer = call.token.Transmit(ByteView(pbCommand, ulCommandLen).Copy());
-        answer.data.push_back(static_cast<uint8_t>(answer.status >> 8));
-        answer.data.push_back(static_cast<uint8_t>(answer.status));
-        GiveBytes(answer.data, pbData, pulDataLen);
+        GiveBytes(call.token.TransmitEx(ByteView(pbCommand, ulCommandLen).Copy()), pbData,
+                  pulDataLen);
     });
 }
 

@@ -43,6 +43,21 @@ struct FileCall : ApplicationCall
     SKF_FILE_CTX record;
 };
 
+// The record goes first, so that it never names a file that isn't there, and comes back when the
+// card refuses to delete the file.
+void IN_SKFDeleteFile(FileCall &file)
+{
+    file.records.RemoveFile(file.slot);
+    if (file.record.ulFileID == 0)
+        return;
+    try {
+        MakeSureItIsGone(file.token, file.record.ulFileID);
+    } catch (const CardError &) {
+        CardResultOf([&] { file.records.SetFile(file.slot, file.record); });
+        throw;
+    }
+}
+
 // The card's file comes first, so that no record ever names one that isn't there.
 void IN_SKFCreateFile(const ApplicationCall &call, RecordFile &records, const std::string &name,
                       ULONG size, ULONG readRights, ULONG writeRights)
@@ -98,9 +113,7 @@ ULONG SKF_DeleteFile(HAPPLICATION hApplication, const char *szFileName)
     return Export(__func__,
                   {{"hApplication", hApplication}, Traced::Name("szFileName", szFileName)}, [&] {
                       FileCall file(hApplication, TakeText(szFileName, 1, kLongestFileName));
-                      if (file.record.ulFileID != 0)
-                          MakeSureItIsGone(file.token, file.record.ulFileID);
-                      file.records.RemoveFile(file.slot);
+                      IN_SKFDeleteFile(file);
                   });
 }
 

@@ -48,10 +48,15 @@ std::string NameIn(const Record &record)
     return record.bNameLen <= sizeof record.bName ? std::string(record.bName, record.bNameLen) : "";
 }
 
+// Writing the same again does no harm, and maybe only the answer was lost.
 void Put(const Token &token, size_t offset, const ByteView &data)
 {
-    ZNCryptSelectFile(token, token.Application());
-    ZNCryptWriteFile(token, offset, data);
+    const auto write = [&] {
+        ZNCryptSelectFile(token, token.Application());
+        ZNCryptWriteFile(token, offset, data);
+    };
+    if (CardResultOf(write) != kCardDone)
+        write();
 }
 
 } // namespace

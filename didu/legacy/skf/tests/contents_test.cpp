@@ -1,5 +1,7 @@
 #include "didu/legacy/skf/tests/older_skf_test.h"
 
+#include <functional>
+
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -110,22 +112,26 @@ TEST_F(ContentsTest, HandlesOfDeletedApplicationsAreOver)
 
 TEST_F(ContentsTest, EveryFailureLeavesNoHalfApplication)
 {
-    for (int command = 0;; ++command) {
+    for (int command = 0; command < 50; ++command) {
         HAPPLICATION made = nullptr;
-        key.Plan({KeyFault::Status, KeyFault::kAnyCommand, 0x6581, command});
+        const KeyFault fault = {command % 2 ? KeyFault::LoseAnswer : KeyFault::Status,
+                                KeyFault::kAnyCommand, 0x6581, command / 2};
+        key.Plan(fault);
         const ULONG result = SKF_CreateApplication(device, "whole", kAdministratorPin, 5, kUserPin,
                                                    3, SECURE_ADM_ACCOUNT, &made);
         key.ForgetFaults();
-        if (result == SAR_OK) {
-            EXPECT_THAT(Applications(), ElementsAre("whole"));
-            EXPECT_EQ(LogIn(made), SAR_OK) << command;
-            EXPECT_THAT(Files(made), IsEmpty()) << command;
-            ASSERT_EQ(SKF_DeleteApplication(device, "whole"), SAR_OK);
-        } else {
+        if (result != SAR_OK) {
             EXPECT_THAT(Applications(), IsEmpty()) << command;
+            continue;
         }
-        if (command > 20)
-            break;
+        EXPECT_THAT(Applications(), ElementsAre("whole"));
+        EXPECT_EQ(LogIn(made), SAR_OK) << command;
+        EXPECT_THAT(Files(made), IsEmpty()) << command;
+        key.Plan(fault);
+        const bool isDeleted = SKF_DeleteApplication(device, "whole") == SAR_OK;
+        key.ForgetFaults();
+        EXPECT_EQ(Applications().size(), isDeleted ? 0u : 1u) << command;
+        SKF_DeleteApplication(device, "whole");
     }
 }
 
@@ -306,10 +312,68 @@ TEST_F(ContentsTest, EveryFailureKeepsTheOldContents)
         EXPECT_EQ(Files(application).size(), isMade ? 1u : 0u) << i;
         EXPECT_EQ(SKF_DeleteFile(application, "file"), isMade ? SAR_OK : SAR_FILE_NOT_EXIST) << i;
     }
-    EXPECT_GT(failures, 20);
+    EXPECT_GT(failures, 15);
 }
 
 // Whenever the power goes, what the records name can be read.
+// Each step is done as a whole or not at all, whichever of its commands fails.
+TEST_F(ContentsTest, EveryFailureLeavesAllOrNothing)
+{
+    const HAPPLICATION application = MakeOpenApplication(device);
+    const auto look = [&] {
+        std::string seen;
+        for (const std::string &name : ContainersOf(application)) {
+            HCONTAINER container = nullptr;
+            EXPECT_EQ(SKF_OpenContainer(application, name.c_str(), &container), SAR_OK);
+            seen += name + "=" + CertificateOf(container) + " ";
+            SKF_CloseContainer(container);
+        }
+        for (const std::string &name : Files(application))
+            seen += name + "=" + Read(application, name.c_str(), 0, 10) + " ";
+        return seen;
+    };
+    HCONTAINER first = nullptr, made = nullptr;
+    const struct
+    {
+        const char *name;
+        std::function<ULONG()> work;
+        const char *before, *after;
+    } steps[] = {
+        {"create a container", [&] { return SKF_CreateContainer(application, "new", &made); },
+         "one=paper file=12345 ", "one=paper new=none file=12345 "},
+        {"delete a container", [&] { return SKF_DeleteContainer(application, "one"); },
+         "one=paper file=12345 ", "file=12345 "},
+        {"delete all containers", [&] { return SKF_DeleteAllContainer(application); },
+         "one=paper file=12345 ", "file=12345 "},
+        {"delete a certificate", [&] { return SKF_DeleteKeyPairOrCert(first, 1, 0); },
+         "one=paper file=12345 ", "one=none file=12345 "},
+        {"delete a file", [&] { return SKF_DeleteFile(application, "file"); },
+         "one=paper file=12345 ", "one=paper "},
+    };
+    for (const auto &step : steps)
+        for (const KeyFault::Kind kind : {KeyFault::Status, KeyFault::LoseAnswer}) {
+            int command = 0;
+            for (bool isHit = true; isHit; ++command) {
+                ASSERT_EQ(SKF_DeleteAllContainer(application), SAR_OK);
+                SKF_DeleteFile(application, "file");
+                first = MakeContainer(application, "one");
+                ASSERT_EQ(ImportCertificate(first, "paper"), SAR_OK);
+                ASSERT_EQ(Create(application, "file", 5), SAR_OK);
+                ASSERT_EQ(Write(application, "file", 0, "12345"), SAR_OK);
+                ASSERT_EQ(look(), step.before);
+                key.ResetCounts();
+                key.Plan({kind, KeyFault::kAnyCommand, 0x6581, command});
+                const ULONG result = step.work();
+                isHit = key.Count() > command;
+                key.ForgetFaults();
+                EXPECT_EQ(look(), result == SAR_OK ? step.after : step.before)
+                    << step.name << ", " << (kind == KeyFault::Status ? "refused" : "lost") << " "
+                    << command;
+            }
+            EXPECT_GT(command, 4) << step.name;
+        }
+}
+
 TEST_F(ContentsTest, PowerCutsLeaveReadableContents)
 {
     for (long pages = 0; pages < 12; ++pages) {

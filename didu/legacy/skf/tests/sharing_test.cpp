@@ -4,6 +4,7 @@
 #include <csignal>
 #include <iostream>
 #include <thread>
+#include <unistd.h>
 
 namespace
 {
@@ -45,6 +46,21 @@ const ProgramForTests kUser("user", [](const std::string &argument) {
     return std::min(failures, 98);
 });
 
+// A key that the card has to keep
+ULONG OpenCardKey(DEVHANDLE device)
+{
+    HANDLE key = nullptr;
+    const BYTE value[16] = {1, 2, 3};
+    return SKF_SetSymmKey(device, value, SGD_SM1_ECB, &key);
+}
+
+const ProgramForTests kForgetful("forgetful", [](const std::string &) -> int {
+    DEVHANDLE device = nullptr;
+    SKF_ConnectDev("769", &device);
+    const ULONG result = OpenCardKey(device);
+    _exit(result == SAR_OK ? 0 : 1); // as if it were killed
+});
+
 class SharingTest : public OlderSkfTest
 {
 protected:
@@ -81,6 +97,22 @@ TEST_F(SharingTest, ProgramsDontDisturbEachOther)
     killer.join();
     BYTE random[8];
     EXPECT_EQ(SKF_GenRandom(device, random, sizeof random), SAR_OK);
+}
+
+// There is room for 16.
+TEST_F(SharingTest, WhatProgramsForgetOnTheCardIsCleanedUp)
+{
+    for (int i = 0; i < 20; ++i)
+        ASSERT_EQ(OtherProgram("forgetful").Result(), 0) << i;
+    for (int i = 0; i < 20; ++i) {
+        const DEVHANDLE other = Connect();
+        ASSERT_EQ(OpenCardKey(other), SAR_OK) << i;
+        ASSERT_EQ(SKF_DisConnectDev(other), SAR_OK);
+    }
+    for (int i = 0; i < 16; ++i)
+        ASSERT_EQ(OpenCardKey(device), SAR_OK) << i;
+    EXPECT_EQ(OpenCardKey(device), SAR_NO_ROOM) << "all of them are in use";
+    EXPECT_EQ(OtherProgram("forgetful").Result(), 1);
 }
 
 TEST_F(SharingTest, ThreadsShareAConnection)

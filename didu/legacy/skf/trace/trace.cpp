@@ -16,7 +16,7 @@ namespace
 {
 
 constexpr off_t kLongest = 104857600;
-constexpr size_t kBytesInLine = 16, kHead = 4;
+constexpr size_t kBytesInLine = 16, kCharactersInLine = 128, kHead = 4;
 
 std::once_flag g_once;
 TraceFile &g_file = *new TraceFile; // written once; serves until the very end
@@ -93,6 +93,17 @@ void SKF_Log_End(const char *name, ULONG result)
     PrintLog("- %s : end RV(0x%lX)", name, static_cast<unsigned long>(result));
 }
 
+void SKF_Log_Err(const char *text, const char *source, int line)
+{
+    PrintLog("Error (%s %ld): %s", source, static_cast<long>(line), text);
+}
+
+void SKF_Log_Err_Detail(const char *text, ULONG code, const char *codeText)
+{
+    PrintLog("Error (%s, %ld, %s) 0x%x, %s", "trace.cpp", static_cast<long>(__LINE__), text,
+             static_cast<unsigned>(code), codeText);
+}
+
 void SKF_Log_Err_Ret(ULONG code, const char *source, int line)
 {
     PrintLog("Error (%s %ld): 0x%08x", source, static_cast<long>(line),
@@ -120,6 +131,21 @@ void SKF_Log_Hex_Detail(const char *label, const ByteView &data)
         return;
     PrintLog("%s", label);
     Write(Dump(data));
+}
+
+void SKF_Log_Asci_Detail(const char *label, const ByteView &data)
+{
+    if (!g_isOn)
+        return;
+    PrintLog("%s", label);
+    std::string text;
+    for (size_t at = 0; at < data.size; at += kCharactersInLine) {
+        const ByteView line = data.From(at).First(std::min(data.size - at, kCharactersInLine));
+        text.append(line.begin(), line.end());
+        if (line.size == kCharactersInLine)
+            text += '\n';
+    }
+    Write(text + "\n");
 }
 
 void TraceExchange(const ByteView &command, unsigned long result, unsigned long status,

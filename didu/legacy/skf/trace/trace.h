@@ -10,11 +10,15 @@
 void SKF_Log_SetInitLogData(); // begins; nothing is written before
 void SKF_Log_Start(const char *name);
 void SKF_Log_End(const char *name, ULONG result);
+void SKF_Log_Err(const char *text, const char *source, int line);
+void SKF_Log_Err_Detail(const char *text, ULONG code, const char *codeText);
 void SKF_Log_Err_Ret(ULONG code, const char *source, int line);
 void SKF_Log_Long(const char *name, unsigned long value);
 void SKF_Log_String(const char *text);
 void SKF_Log_String_Value(const char *name, const char *value);
+// Data that nobody has to hide, behind a line with the label: in hexadecimal or as they are.
 void SKF_Log_Hex_Detail(const char *label, const ByteView &data);
+void SKF_Log_Asci_Detail(const char *label, const ByteView &data);
 
 // One exchange with a key, whose content only shows in commands about files and the device.
 void TraceExchange(const ByteView &command, unsigned long result, unsigned long status,

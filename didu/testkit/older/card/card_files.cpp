@@ -98,9 +98,12 @@ Bytes CardFiles::Select(const CardCommand &command)
     if (command.p1 == 0) {
         const uint16_t first = data.Short();
         const uint16_t folder = data.Left() ? data.Short() : first;
-        if (!m_folders.count(folder))
+        const auto found = m_folders.find(folder);
+        if (found == m_folders.end())
             throw Refusal{kNotFound};
         answer[8] = folder == kMasterFile ? kMasterFolder : kApplicationFolder;
+        answer[12] = found->second.createRight;
+        answer[13] = found->second.deleteRight;
         return answer;
     }
     const Name name = {data.Short(), data.Short()};
@@ -125,7 +128,9 @@ void CardFiles::Create(const CardCommand &command)
     file.type = data.Byte();
     data.Byte();
     if (file.type == kMasterFolder || file.type == kApplicationFolder) {
-        if (!m_folders.insert(number).second)
+        data.Byte();
+        const uint8_t createRight = data.Byte(), deleteRight = data.Byte();
+        if (!m_folders.insert({number, {createRight, deleteRight}}).second)
             throw Refusal{kExists};
         return;
     }

@@ -6,7 +6,6 @@
 
 #include <map>
 #include <optional>
-#include <set>
 
 // The files of an older key's chip. A file belongs to an application and has a number in it;
 // folders have only a number. Whatever is selected or made becomes the current file.
@@ -35,7 +34,7 @@ public:
     const File &Find(uint16_t application, uint16_t number) const;
     void Store(File &file, Bytes data);
 
-    void MakeFolder(uint16_t number) { m_folders.insert(number); }
+    void MakeFolder(uint16_t number) { m_folders[number] = {}; }
     void RemoveApplication(uint16_t application);
     void SetCreateRight(uint16_t application, uint8_t right)
     {
@@ -45,6 +44,10 @@ public:
 
 private:
     using Name = std::pair<uint16_t, uint16_t>; // application and number
+    struct Folder
+    {
+        uint8_t createRight = 0, deleteRight = 0; // only told
+    };
 
     Bytes Select(const CardCommand &command);
     void Create(const CardCommand &command);
@@ -55,7 +58,7 @@ private:
 
     CardLogin &m_login;
     PowerSupply &m_power;
-    std::set<uint16_t> m_folders;
+    std::map<uint16_t, Folder> m_folders;
     std::map<uint16_t, uint8_t> m_createRights;
     std::map<Name, File> m_files;
     Name m_current;

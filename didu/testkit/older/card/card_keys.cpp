@@ -1,5 +1,6 @@
 #include "didu/testkit/older/card/card_keys.h"
 
+#include "didu/testkit/crypto/ciphers.h"
 #include "didu/testkit/older/card/card_key_files.h"
 #include "didu/testkit/older/card/elements.h"
 
@@ -11,11 +12,23 @@ constexpr uint16_t kWrongCipher = 0x6A81;
 constexpr uint16_t kWrongSignature = 0x6988;
 constexpr uint16_t kNotSupported = 0x6A86;
 
-constexpr uint8_t kPadded = 1; // P1 of RSA commands; 0: as it is
+// How RSA pads, by the low half of P1 or of a flag
+enum RsaForm : uint8_t
+{
+    kAsItIs = 0,
+    kPadded = 1,
+    kOaep = 2,
+    kPss = 3
+};
 constexpr size_t kNumber = 32;
 
-const Elements::Table kRsaElements = {
-    {0x54, 2}, {0x04, 2}, {0x0A, Elements::kLongLength}, {0x0C, 1}, {0x0E, Elements::kLongLength}};
+const Elements::Table kRsaElements = {{0x54, 2},
+                                      {0x04, 2},
+                                      {0x0A, Elements::kLongLength},
+                                      {0x0B, 2},
+                                      {0x0C, 1},
+                                      {0x0D, Elements::kLongLength},
+                                      {0x0E, Elements::kLongLength}};
 
 uint16_t ApplicationOf(const Elements &elements)
 {
@@ -25,6 +38,77 @@ uint16_t ApplicationOf(const Elements &elements)
 uint16_t FileOf(const Elements &elements, uint8_t tag = 0x04)
 {
     return static_cast<uint16_t>(elements.Number(tag));
+}
+
+const char *DigestIn(const Elements &elements)
+{
+    return elements.Has(0x0C)
+               ? CardSessions::DigestName(static_cast<uint8_t>(elements.Number(0x0C)))
+               : "SHA1";
+}
+
+Bytes LabelIn(const Elements &elements)
+{
+    return elements.Has(0x0E) ? elements[0x0E] : Bytes();
+}
+
+Bytes EncryptRsa(const rsa::Key &key, uint32_t form, const Elements &elements, const Bytes &data,
+                 RandomSource &random)
+{
+    switch (form & 0x0F) {
+    case kAsItIs:
+        return rsa::PublicOperation(key, data);
+    case kPadded:
+        return rsa::PublicOperation(key, rsa::PadForEncryption(data, key.Length(), random));
+    case kOaep:
+        return rsa::PublicOperation(
+            key, rsa::PadOaep(data, key.Length(), DigestIn(elements), LabelIn(elements), random));
+    }
+    throw Refusal{kNotSupported};
+}
+
+Bytes DecryptRsa(const rsa::Key &key, uint32_t form, const Elements &elements, const Bytes &cipher)
+{
+    const Bytes block = rsa::PrivateOperation(key, cipher);
+    switch (form & 0x0F) {
+    case kAsItIs:
+        return block;
+    case kPadded:
+        return rsa::Unpad(block);
+    case kOaep:
+        return rsa::UnpadOaep(block, DigestIn(elements), LabelIn(elements));
+    }
+    throw Refusal{kNotSupported};
+}
+
+// The beginning of a DigestInfo, up to the digest
+Bytes DigestHeader(const std::string &digest)
+{
+    static const std::map<std::string, const char *> headers = {
+        {"SHA1", "3021300906052B0E03021A05000414"},
+        {"SHA256", "3031300D060960864801650304020105000420"},
+        {"SHA512", "3051300D060960864801650304020305000440"},
+        {"SM3", "3030300C06082A811CCF5501831105000420"}};
+    return FromHex(headers.at(digest));
+}
+
+Bytes SignRsa(const rsa::Key &key, uint32_t form, const Elements &elements, RandomSource &random)
+{
+    const char *digest = DigestIn(elements);
+    if (form == kPss) {
+        const int salt =
+            elements.Has(0x0B) ? static_cast<int16_t>(elements.Number(0x0B)) : rsa::kSaltAsDigest;
+        const Bytes ready =
+            elements.Has(0x0D) ? elements[0x0D] : ciphers::Digest(digest, elements[0x0A]);
+        return rsa::PrivateOperation(key, rsa::PadPss(ready, key.modulus, digest, salt, random));
+    }
+    Bytes data = elements[0x0A];
+    if (elements.Has(0x0C))
+        data = Join({DigestHeader(digest), ciphers::Digest(digest, data)});
+    if (form > kPadded)
+        throw Refusal{kNotSupported};
+    return rsa::PrivateOperation(key,
+                                 form == kPadded ? rsa::PadForSignature(data, key.Length()) : data);
 }
 
 Bytes DecryptSm2(const Bytes &privateKey, const Bytes &card)
@@ -90,26 +174,18 @@ std::optional<Bytes> CardKeys::AnswerRsa(const CardCommand &command)
 {
     if (command.instruction == 0xCA)
         return GenerateRsa(command);
-    if (command.p1 > kPadded) // OAEP and PSS
-        throw Refusal{kNotSupported};
-    const bool padded = command.p1 == kPadded;
     const Elements elements(command.data, kRsaElements);
     const rsa::Key key = RsaKeyIn(m_files.Used(ApplicationOf(elements), FileOf(elements)).data);
-    const Bytes &data = elements[0x0A];
     Bytes answer;
     switch (command.instruction) {
     case 0xC4:
-        answer = rsa::PublicOperation(
-            key, padded ? rsa::PadForEncryption(data, key.Length(), m_random) : data);
+        answer = EncryptRsa(key, command.p1, elements, elements[0x0A], m_random);
         break;
     case 0xC5:
-        answer = rsa::PrivateOperation(key, data);
-        if (padded)
-            answer = rsa::Unpad(answer);
+        answer = DecryptRsa(key, command.p1, elements, elements[0x0A]);
         break;
     case 0xC6:
-        answer =
-            rsa::PrivateOperation(key, padded ? rsa::PadForSignature(data, key.Length()) : data);
+        answer = SignRsa(key, command.p1, elements, m_random);
         break;
     default:
         return std::nullopt;
@@ -328,12 +404,12 @@ Bytes CardKeys::ImportWrappedKey(const CardCommand &command)
     if (command.p1 == 2) {
         key = DecryptSm2(PrivateSm2(application, file), elements[0x10]);
     } else {
-        key = rsa::Unpad(
-            rsa::PrivateOperation(RsaKeyIn(m_files.Used(application, file).data), elements[0x10]));
+        key = DecryptRsa(RsaKeyIn(m_files.Used(application, file).data), elements.Number(0x12),
+                         elements, elements[0x10]);
         if (key.empty())
             throw Refusal{kWrongCipher};
     }
-    return {m_sessions.OpenKey(static_cast<uint8_t>(elements.Number(0x01)), key)};
+    return m_sessions.StoreOrOpen(static_cast<uint8_t>(elements.Number(0x01)), key, elements);
 }
 
 // Under a public key that comes with the command.
@@ -361,6 +437,8 @@ Bytes CardKeys::ExportKey(const CardCommand &command)
     rsa::Key publicKey;
     publicKey.modulus = elements[0x20];
     publicKey.publicExponent = elements[0x22];
-    return rsa::PublicOperation(publicKey,
-                                rsa::PadForEncryption(key, publicKey.Length(), m_random));
+    const Bytes cipher = EncryptRsa(publicKey, elements.Number(0x12), elements, key, m_random);
+    if (cipher.empty())
+        throw Refusal{kWrongData};
+    return cipher;
 }

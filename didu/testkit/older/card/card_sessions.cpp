@@ -15,7 +15,9 @@ constexpr uint16_t kBadLength = 0x6700;
 
 constexpr uint8_t kClosingBit = 0x80;
 constexpr uint8_t kWithoutVector = 0x10; // high half of the mode
+constexpr uint8_t kByCounter = 0x30;
 constexpr uint8_t kEncrypt = 1;
+constexpr uint8_t kLastDes = 3;
 
 struct Algorithm
 {
@@ -127,6 +129,14 @@ Bytes CardSessions::Decipher(uint8_t number, const Bytes &data) const
     return Decipher(key.algorithm, key.key, data);
 }
 
+const char *CardSessions::DigestName(uint8_t number)
+{
+    const auto found = kDigestNames.find(number);
+    if (found == kDigestNames.end())
+        throw Refusal{kWrongData};
+    return found->second;
+}
+
 std::optional<Bytes> CardSessions::Answer(const CardCommand &command)
 {
     if (command.classByte != 0x80)
@@ -152,7 +162,6 @@ std::optional<Bytes> CardSessions::Answer(const CardCommand &command)
     return std::nullopt;
 }
 
-// Into a key file when one is named, and into a session in any case.
 Bytes CardSessions::StoreOrOpen(uint8_t algorithm, const Bytes &key, const Elements &elements)
 {
     if (elements.Has(0x04)) {
@@ -193,14 +202,26 @@ Bytes CardSessions::ImportPlain(const CardCommand &command)
     return StoreOrOpen(algorithm, key, Elements(data.Rest(), {{0x03, 1}, {0x54, 2}, {0x04, 2}}));
 }
 
+// The initial vector is as long as a block of the cipher.
+int CardSessions::VectorLength(uint8_t session) const
+{
+    return At(m_keys, session).algorithm <= kLastDes ? 8 : 16;
+}
+
 // In this command the announced length leaves out the tag of the data.
 Bytes CardSessions::BeginCipher(const CardCommand &command)
 {
-    const Elements elements(
-        command.data, {{0x05, 1}, {0x07, 1}, {0x08, 1}, {0x09, 16}, {0x0A, Elements::kToTheEnd}});
+    if (command.data.size() < 2 || command.data[0] != 0x05)
+        throw Refusal{kWrongData};
+    const uint8_t session = command.data[1];
+    const Elements elements(command.data, {{0x05, 1},
+                                           {0x07, 1},
+                                           {0x08, 1},
+                                           {0x09, VectorLength(session)},
+                                           {0x0A, Elements::kToTheEnd}});
     if (command.data.size() != command.length + elements.Has(0x0A))
         throw Refusal{kBadLength};
-    Key &key = At(m_keys, static_cast<uint8_t>(elements.Number(0x05)));
+    Key &key = At(m_keys, session);
     key.mode = static_cast<uint8_t>(elements.Number(0x07));
     key.encrypts = elements.Number(0x08) == kEncrypt;
     key.vector = elements.Has(0x09) ? elements[0x09] : Bytes();
@@ -209,13 +230,41 @@ Bytes CardSessions::BeginCipher(const CardCommand &command)
 
 Bytes CardSessions::ContinueCipher(const CardCommand &command)
 {
-    const Elements elements(command.data, {{0x09, 16}, {0x0A, Elements::kLongLength}});
+    const int vectorLength = m_alwaysHasVector ? 16 : VectorLength(command.p2);
+    const Elements elements(command.data,
+                            {{0x09, vectorLength}, {0x0A, Elements::kLongLength}, {0x30, 4}});
+    if (m_alwaysHasVector && !elements.Has(0x09))
+        throw Refusal{kWrongData};
     Key &key = At(m_keys, command.p2);
-    if (elements.Has(0x09))
+    if (elements.Has(0x09)) {
         key.vector = elements[0x09];
-    const Bytes answer = elements.Has(0x0A) ? Crypt(key, elements[0x0A]) : Bytes();
+        key.vector.resize(static_cast<size_t>(VectorLength(command.p2)));
+    }
+    const Bytes data = elements.Has(0x0A) ? elements[0x0A] : Bytes();
+    Bytes answer;
+    if (elements.Has(0x30)) {
+        answer = CryptByCounter(key, elements[0x30], data);
+    } else if (key.mode == kByCounter && !m_alwaysHasVector && !data.empty()) {
+        const Bytes counter = m_random.Take(4);
+        answer = Join({counter, CryptByCounter(key, counter, data)});
+    } else {
+        answer = Crypt(key, data);
+    }
     if (command.p1 & kClosingBit)
         m_keys.erase(command.p2);
+    return answer;
+}
+
+// Each piece has a key stream of its own, which four bytes choose that go with the cipher.
+Bytes CardSessions::CryptByCounter(const Key &key, const Bytes &counter, const Bytes &data) const
+{
+    Bytes vector = key.vector;
+    std::copy(counter.begin(), counter.end(), vector.begin());
+    Bytes blocks = data;
+    blocks.resize((data.size() + 15) / 16 * 16);
+    Bytes answer = ciphers::Encrypt("SM4-OFB", ChangedKey(AlgorithmOf(key.algorithm), key.key),
+                                    vector, blocks);
+    answer.resize(data.size());
     return answer;
 }
 
@@ -241,12 +290,10 @@ Bytes CardSessions::Digest(const CardCommand &command)
 {
     const uint8_t step = command.p1 & ~kClosingBit;
     if (step <= 1) {
-        const auto algorithm = kDigestNames.find(command.p2);
-        if (algorithm == kDigestNames.end())
-            throw Refusal{kWrongData};
+        const char *algorithm = DigestName(command.p2);
         if (step == 0)
-            return ciphers::Digest(algorithm->second, command.data);
-        return {Place(m_digests, CardSessions::kDigests, {algorithm->second, command.data})};
+            return ciphers::Digest(algorithm, command.data);
+        return {Place(m_digests, CardSessions::kDigests, {algorithm, command.data})};
     }
     RunningDigest &digest = At(m_digests, command.p2);
     Append(digest.data, command.data);

@@ -17,7 +17,11 @@ public:
         Bytes secret, publicKey; // the temporary ones
     };
 
-    CardSessions(CardFiles &files, RandomSource &random) : m_files(files), m_random(random) {}
+    // Some chips want an initial vector of 16 bytes with every piece.
+    CardSessions(CardFiles &files, RandomSource &random, bool alwaysHasVector)
+        : m_files(files), m_random(random), m_alwaysHasVector(alwaysHasVector)
+    {
+    }
 
     void PowerUp();
     // For symmetric ciphers, digests and the closing of anything; none for other commands.
@@ -25,6 +29,8 @@ public:
 
     // Answers the number of the place.
     uint8_t OpenKey(uint8_t algorithm, const Bytes &key);
+    // Into a key file, too, when one is named.
+    Bytes StoreOrOpen(uint8_t algorithm, const Bytes &key, const class Elements &elements);
     uint8_t OpenAgreement(const Agreement &agreement);
     const Bytes &KeyAt(uint8_t number) const;
     const Agreement &AgreementAt(uint8_t number) const;
@@ -32,7 +38,8 @@ public:
     Bytes Decipher(uint8_t number, const Bytes &data) const;
     static Bytes Decipher(uint8_t algorithm, const Bytes &key, const Bytes &data);
 
-    static size_t KeyLength(uint8_t algorithm); // refuses unknown ones
+    static size_t KeyLength(uint8_t algorithm);    // refuses unknown ones
+    static const char *DigestName(uint8_t number); // of OpenSSL; likewise
 
 private:
     struct Key
@@ -49,18 +56,20 @@ private:
         Bytes data;
     };
 
-    Bytes StoreOrOpen(uint8_t algorithm, const Bytes &key, const class Elements &elements);
     Bytes Generate(const CardCommand &command);
     Bytes Load(const CardCommand &command);
     Bytes ImportPlain(const CardCommand &command);
+    int VectorLength(uint8_t session) const;
     Bytes BeginCipher(const CardCommand &command);
     Bytes ContinueCipher(const CardCommand &command);
     Bytes Crypt(Key &key, const Bytes &data);
+    Bytes CryptByCounter(const Key &key, const Bytes &counter, const Bytes &data) const;
     Bytes Digest(const CardCommand &command);
     void Close(const CardCommand &command);
 
     CardFiles &m_files;
     RandomSource &m_random;
+    const bool m_alwaysHasVector;
     std::map<uint8_t, Key> m_keys;
     std::map<uint8_t, RunningDigest> m_digests;
     std::map<uint8_t, Agreement> m_agreements;

@@ -24,6 +24,13 @@ constexpr uint8_t kLastClearVersion = 34;
 constexpr uint8_t kDeviceRight = 0x10; // for whoever knows the device key
 constexpr size_t kRecordHeader = 8;
 
+constexpr char kVectorChip[] = "BHZ-S03";
+
+bool HasPrefix(const std::string &text, const std::string &prefix)
+{
+    return text.compare(0, prefix.size(), prefix) == 0;
+}
+
 // What each kind of chip takes at once, by the beginning of its name.
 SimulatedCardSystem::Limits LimitsOf(const std::string &chip)
 {
@@ -34,7 +41,7 @@ SimulatedCardSystem::Limits LimitsOf(const std::string &chip)
         {"CIU98320", {2040, 2000}},
     };
     for (const auto &[prefix, limits] : chips)
-        if (chip.compare(0, prefix.size(), prefix) == 0)
+        if (HasPrefix(chip, prefix))
             return limits;
     return {2048, 2000};
 }
@@ -63,7 +70,8 @@ SimulatedCardSystem::SimulatedCardSystem(const Settings &settings, const Chip &c
       m_chip(chip),
       m_limits(LimitsOf(settings.chip)),
       m_files(chip.login, chip.power),
-      m_sessions(m_files, chip.random),
+      m_sessions(m_files, chip.random, HasPrefix(settings.chip, kVectorChip)),
+      m_rawArea(chip.power),
       m_keys(m_files, m_sessions, chip.random),
       m_sm9(m_files, m_sessions, chip.random)
 {
@@ -99,6 +107,8 @@ std::optional<Bytes> SimulatedCardSystem::Answer(const CardCommand &command)
         answer = m_sessions.Answer(command);
     if (!answer)
         answer = m_keys.Answer(command);
+    if (!answer)
+        answer = m_rawArea.Answer(command);
     return answer ? answer : m_sm9.Answer(command);
 }
 
@@ -154,6 +164,17 @@ std::optional<Bytes> SimulatedCardSystem::AnswerPin(const CardCommand &command)
         if (application == m_applications.end())
             throw Refusal{kNotFound};
         m_chip.login.VerifyProof(application->second.administratorPin, data.Rest());
+        return Bytes();
+    }
+    case 0x805E0000: { // both in the clear
+        data.Short();
+        const Bytes old = data.Take(data.Byte()), changed = data.Take(data.Byte());
+        if (changed.empty())
+            throw Refusal{kWrongData};
+        m_chip.login.VerifyText(command.p2, ToText(old));
+        CardLogin::Pin &pin = m_chip.login.At(command.p2);
+        pin.text = ToText(changed);
+        pin.changed = true;
         return Bytes();
     }
     case 0x805E0200: {

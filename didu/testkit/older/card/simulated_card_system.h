@@ -1,6 +1,7 @@
 #pragma once
 
 #include "didu/testkit/older/card/card_keys.h"
+#include "didu/testkit/older/card/card_raw_area.h"
 #include "didu/testkit/older/card/card_sm9.h"
 #include "didu/testkit/older/card_system.h"
 
@@ -54,6 +55,7 @@ private:
     const Limits m_limits;
     CardFiles m_files;
     CardSessions m_sessions;
+    CardRawArea m_rawArea;
     CardKeys m_keys;
     CardSm9 m_sm9;
 
