@@ -192,9 +192,18 @@ SecretBytes tcm_ecc_decrypt(const ByteView &cipher, const ByteView &privateKey)
     return text;
 }
 
+// Between 0 and the order less 1. With that one OpenSSL would look for a signature without end.
+static bool CanSign(const ByteView &privateKey)
+{
+    const OpensslNumber next = Number(privateKey);
+    return !BN_is_zero(next.get()) && BN_add_word(next.get(), 1) &&
+           BN_cmp(next.get(), EC_GROUP_get0_order(SM2Curve())) < 0;
+}
+
 SecretBytes tcm_ecc_signature(const ByteView &digest, const ByteView &privateKey)
 {
     Require(digest.size >= 1 && digest.size <= INT_MAX);
+    Require(CanSign(privateKey), SAR_UNKNOWNERR);
     // Longer and shorter ones count as the number that they are.
     const OpensslScratch scratch(Made(BN_CTX_new()));
     const OpensslNumber number = Number(digest);
