@@ -6,6 +6,7 @@
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/file_io.h"
 #include "capture/pipeline/barcode_texts.h"
+#include "capture/pipeline/failure_text.h"
 #include "capture/pipeline/file_formats.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/pipeline/mat_pro.h"
@@ -173,7 +174,7 @@ void CaptureTask::ImprovePages(cv::Size frame)
             return TurnPicture(picture, result, m_order.press.angle);
         });
     if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
-        ForEachPicture("CorrectIDCardDirection", &CMatPro::CorrectIDCardDirection);
+        ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
     if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
         CleanPages();
 
@@ -247,6 +248,8 @@ std::unique_ptr<SafeFile> CaptureTask::WriteHidden(cv::Mat &picture)
     const int colorMode = m_failed ? int(COLOR) : rule.colorMode;
     const bool written = WritePicture(picture, QString::fromStdString(file->TemporaryPath()),
                                       {colorMode, rule.jpegQuality, m_dpi, m_order.IsMarked()});
+    if (!written)
+        m_failure = FailureText(errno);
     return written ? std::move(file) : nullptr;
 }
 
@@ -347,5 +350,7 @@ void CaptureTask::ReportPicture(const cv::Mat &picture, const QString &path,
 
 void CaptureTask::ReportFailure()
 {
-    m_report.picture({BadPictureTile(m_tile / 2), tr("Generation Failure"), {}});
+    m_report.picture({BadPictureTile(m_tile / 2),
+                      m_failure.isEmpty() ? tr("Generation Failure") : m_failure,
+                      {}});
 }

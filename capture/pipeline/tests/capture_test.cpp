@@ -1,4 +1,5 @@
 #include "capture/pipeline/tests/task_runner.h"
+#include "testkit/full_disk.h"
 #include "testkit/temporary_folder.h"
 
 #include "capture/base/app_log.h"
@@ -156,6 +157,27 @@ TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
     // The worker lives on.
     EXPECT_EQ(runner.Capture(Frame(), CaptureRule(folder.Path())).listPictures.size(), 1);
     EXPECT_EQ(folder.Count(), 1u);
+}
+
+TEST(Capture, SaysThatTheDiskIsFull)
+{
+    TemporaryFolder folder;
+    TaskRunner runner(1);
+    ASSERT_TRUE(cv::imwrite(folder / "a.png", Frame()));
+    const FullDisk disk;
+    for (int type : {0, 1, 2, 3, 4}) {
+        const OneTaskPicture group =
+            runner.Capture(Frame(), CaptureRule(folder.Path(), {{"FileType", type}}));
+        EXPECT_EQ(group.listPictures.value(0).strFile, "The disk is full") << type;
+    }
+    const QString page = QString::fromStdString(folder / "a.png");
+    for (const auto &[kind, type] : {std::pair(0, 0), std::pair(2, 3), std::pair(3, 2)}) {
+        const QJsonObject merge{
+            {"MultiType", kind}, {"FileType", type}, {"MultiSrc", QJsonArray{page, page}}};
+        const auto [merged, data] = runner.Merge(CaptureRule(folder.Path(), merge));
+        EXPECT_FALSE(merged);
+        EXPECT_EQ(data["Failure"].toString(), "The disk is full") << kind;
+    }
 }
 
 TEST(Capture, KeepsABookThatCannotBeFlattenedInColour)

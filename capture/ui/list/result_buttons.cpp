@@ -173,6 +173,7 @@ void ZRectButton::ClickBarcodeIcon(const QJsonObject &jsTask)
         font.setPixelSize(30);
         m_pBarcodeViewer->setFont(font);
         m_pBarcodeViewer->setMinimumSize(600, 400);
+        m_pBarcodeViewer->resize(600, 400); // style sheets have a smallest height of their own
     }
     m_pBarcodeViewer->setPlainText(text);
     m_pBarcodeViewer->show();

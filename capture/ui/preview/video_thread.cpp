@@ -73,6 +73,11 @@ void CVideoThread::Start()
 {
     if (isRunning())
         return;
+    {
+        QMutexLocker locker(&m_lockFrame); // nobody may take the last run's frame for this one's
+        m_picture = QImage();
+        ForgetFrame();
+    }
     ++m_iRun;
     m_iStatus = PREVIEW_OPEN;
     m_strMessageEnding = LanguageOf(g_iLanguage).pictureEnding;
@@ -233,11 +238,6 @@ void CVideoThread::run()
 {
     if (!m_pVideoManager)
         return;
-    m_lockFrame.lock();
-    m_picture = QImage();
-    ForgetFrame();
-    m_lockFrame.unlock();
-
     const int status = ShowCamera(m_iDeviceIdx);
     m_iStatus = status;
     CloseAllDevice();

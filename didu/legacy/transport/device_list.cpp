@@ -111,6 +111,16 @@ void SaveDIduInfo(const DIDU_INFO &key)
              static_cast<int>(place->ulIndex));
 }
 
+// Where nodes answer, each key with a disk has one. It may have been seen over USB before that
+// came, and nobody searches there any more.
+bool IsSearched(const DIDU_INFO &record, Search search, bool isAnyFound)
+{
+    if (search == Search::Usb)
+        return record.ulProtocolType != kScsiNode;
+    return record.ulProtocolType == kScsiNode ||
+           (record.ulProtocolType == kUsbBulkOnly && isAnyFound);
+}
+
 } // namespace
 
 void MergeDIduInfo(const std::vector<DIDU_INFO> &found, Search search)
@@ -123,12 +133,10 @@ void MergeDIduInfo(const std::vector<DIDU_INFO> &found, Search search)
         return std::any_of(list.begin(), list.end(),
                            [&](const DIDU_INFO &other) { return IsSame(key, other); });
     };
-    for (DIDU_INFO &record : g_pDIduInfo) {
-        const bool isSearched =
-            (record.ulProtocolType == kScsiNode) == (search == Search::ScsiNodes);
-        if (IsTaken(record) && isSearched && !isListed(found, record))
+    for (DIDU_INFO &record : g_pDIduInfo)
+        if (IsTaken(record) && IsSearched(record, search, !found.empty()) &&
+            !isListed(found, record))
             record = {};
-    }
     for (const DIDU_INFO &key : found)
         if (!isListed(g_pDIduInfo, key))
             SaveDIduInfo(key);

@@ -35,15 +35,17 @@ int CYvThread::Start()
 
 void ThreadFunc(YvThreadPtr pThread)
 {
-    pThread->ThreadEntity();
+    pThread->RunToEnd();
 }
 
 void CYvThread::ThreadEntity()
 {
-    // On somebody else's thread nobody has called Start. A Stop that came meanwhile stays.
-    EYvThreadStatus idle = YvThread_Init;
-    if (!m_bStatus.compare_exchange_strong(idle, YvThread_Running) && idle == YvThread_Exited)
-        m_bStatus.compare_exchange_strong(idle, YvThread_Running);
+    m_bStatus = YvThread_Running;
+    RunToEnd();
+}
+
+void CYvThread::RunToEnd()
+{
     Run();
     m_bStatus = YvThread_Exited;
 }

@@ -20,7 +20,6 @@ namespace
 {
 
 constexpr size_t kReplySize = 65536; // holds about a thousand faces
-constexpr size_t kLongestCommand = 64;
 
 class ClientRecord : public CYvWebSocketConnInfo
 {
@@ -158,8 +157,7 @@ std::string CYvFaceRecStandAloneHandle::Answer(connection_hdl hdl, std::string_v
     for (const auto &command : kCommands)
         if (command.name == fields[0] && command.arguments + 1 == fields.size())
             return command.run(fields);
-    // Not a whole picture, should somebody send one without a command.
-    return MakeReply(fields[0].substr(0, kLongestCommand), FR_BAD_ARGUMENT);
+    return RefuseUnknown(request, FR_BAD_ARGUMENT);
 }
 
 int CYvFaceRecStandAloneHandle::SetInitialised(connection_hdl hdl, bool isInitialised)

@@ -58,6 +58,21 @@ ULONG IN_ConvertErrCode(uint32_t cardCode)
     return SAR_UNKNOWNERR;
 }
 
+ULONG IN_COSStateConvert(unsigned status)
+{
+    switch (status) {
+    case 0x9000:
+        return SAR_OK;
+    case 0x6982:
+        return SAR_USER_NOT_LOGGED_IN;
+    case 0x6A82:
+        return SAR_FILE_NOT_EXIST;
+    case 0x6A84:
+        return SAR_NO_ROOM;
+    }
+    return SAR_FAIL;
+}
+
 void Fail(ULONG code, const char *source, int line)
 {
     const char *name = strrchr(source, '/');

@@ -5,6 +5,7 @@
 
 // The SAR_ code for how a card function ended.
 ULONG IN_ConvertErrCode(uint32_t cardCode);
+ULONG IN_COSStateConvert(unsigned status); // for a card's bare status word
 
 // What ends an exported function from within, with its SAR_ code.
 struct Failure

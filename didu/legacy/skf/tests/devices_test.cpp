@@ -38,6 +38,19 @@ TEST_F(DevicesTest, KeysKeepTheirNumbers)
     EXPECT_THAT(Keys(), ElementsAre("769", "770"));
 }
 
+// A key may be seen over USB a moment before its node is there. Only one of the sets looks.
+TEST_F(DevicesTest, KeysOverUsbLeaveTheirNumbersToNodes)
+{
+    OlderKeyOptions options;
+    options.connection = OlderKeyOptions::UsbBulkOnly;
+    keys.Unplug(key);
+    SimulatedKey &early = keys.PlugIn(Older(options));
+    Keys();
+    keys.Unplug(early);
+    keys.Replug(key);
+    EXPECT_THAT(Keys(), ElementsAre("769"));
+}
+
 TEST_F(DevicesTest, ListNeedsItsWholeRoom)
 {
     char list[5] = "????";

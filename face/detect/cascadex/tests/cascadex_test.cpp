@@ -104,6 +104,14 @@ TEST_F(CascadeX, SearchesSizesOneByOneToo)
     }
     EXPECT_GT(oneByOne.size(), 5u);
     EXPECT_EQ(oneByOne, together);
+
+    // Also those that only the last stages refuse.
+    classifier.detectMultiScale(picture, together, rejectLevels, weights, 1.2, 0, 0, {}, {}, true);
+    EXPECT_GT(together.size(), oneByOne.size());
+    ASSERT_EQ(rejectLevels.size(), together.size());
+    const int stages = *std::max_element(rejectLevels.begin(), rejectLevels.end());
+    EXPECT_EQ(std::count(rejectLevels.begin(), rejectLevels.end(), stages), long(oneByOne.size()));
+    EXPECT_GT(*std::min_element(rejectLevels.begin(), rejectLevels.end()), stages - 4);
 }
 
 TEST_F(CascadeX, WalksTreesOfSeveralNodes)
