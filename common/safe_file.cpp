@@ -198,9 +198,11 @@ SafeFile::SafeFile(const std::string &path)
 
 SafeFile::~SafeFile()
 {
+    const int reason = errno; // of a failure that somebody is going to tell
     Close();
     if (!m_temporary.empty())
         unlink(m_temporary.c_str());
+    errno = reason;
 }
 
 bool SafeFile::IsTemporaryPath(const std::string &path)

@@ -96,6 +96,7 @@ bool v4InitLog()
 
 void Log(LogLevel level, const QString &message, const char *function, int line)
 {
+    const QScopedValueRollback<int> reason(errno); // the caller may want to tell it as well
     const char *const names[] = {"", "", "Warning: ", "Error: "};
     QString text = names[int(level)] + message;
     if (level == LogLevel::Debug || g_strLogPath.isEmpty()) {

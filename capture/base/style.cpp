@@ -3,6 +3,7 @@
 #include "capture/base/settings.h"
 #include "capture/base/skin.h"
 #include "capture/base/widgets/base_dialog.h"
+#include "capture/base/widgets/drop_down_lists.h"
 #include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 
@@ -47,6 +48,7 @@ void SetQss(QApplication &application)
     palette.setColor(QPalette::Highlight, QColor(42, 108, 250));
     application.setPalette(palette);
     application.setStyleSheet(SkinSheet(g_iUiStyle));
+    application.installEventFilter(new DropDownLists(&application));
 
     const int id = QFontDatabase::addApplicationFont(":/font/wqy-microhei.ttc");
     const QStringList families = QFontDatabase::applicationFontFamilies(id);

@@ -6,6 +6,7 @@
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/file_io.h"
 #include "capture/pipeline/barcode_texts.h"
+#include "capture/pipeline/failure_text.h"
 #include "capture/pipeline/file_formats.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/pipeline/mat_pro.h"
@@ -168,14 +169,14 @@ void CaptureTask::ForEachPicture(const char *name, const Step &step)
 
 void CaptureTask::ImprovePages(cv::Size frame)
 {
-    if (m_order.TurnsCards())
-        ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
-    if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
-        CleanPages();
     if (m_order.IsQuarterTurn())
         ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
             return TurnPicture(picture, result, m_order.press.angle);
         });
+    if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
+        ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
+    if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
+        CleanPages();
 
     const FrameSize wanted = m_order.press.size.value_or(FrameSize());
     if (wanted.width > 0 && wanted.height > 0) {
@@ -237,15 +238,18 @@ CaptureTask::Draft CaptureTask::MakeDraft(cv::Mat &picture)
 // Beside the place where it will stand.
 std::unique_ptr<SafeFile> CaptureTask::WriteHidden(cv::Mat &picture)
 {
-    const OutputRule &rule = m_order.rule;
+    const CaptureRule &rule = m_order.rule;
     const FileFormat *format = FormatOfNumber(rule.fileType);
     if (!format)
         return nullptr;
     const QString path = rule.folder + "/.draft." + format->suffix;
     auto file = std::make_unique<SafeFile>(path.toUtf8().toStdString());
-    const bool written =
-        WritePicture(picture, QString::fromStdString(file->TemporaryPath()),
-                     {m_order.rule.colorMode, rule.jpegQuality, m_dpi, m_order.IsMarked()});
+    // What couldn't be cut stays a photograph: in black and white nothing could be read any more.
+    const int colorMode = m_failed ? int(COLOR) : rule.colorMode;
+    const bool written = WritePicture(picture, QString::fromStdString(file->TemporaryPath()),
+                                      {colorMode, rule.jpegQuality, m_dpi, m_order.IsMarked()});
+    if (!written)
+        m_failure = FailureText(errno);
     return written ? std::move(file) : nullptr;
 }
 
@@ -346,5 +350,7 @@ void CaptureTask::ReportPicture(const cv::Mat &picture, const QString &path,
 
 void CaptureTask::ReportFailure()
 {
-    m_report.picture({BadPictureTile(m_tile / 2), tr("Generation Failure"), {}});
+    m_report.picture({BadPictureTile(m_tile / 2),
+                      m_failure.isEmpty() ? tr("Generation Failure") : m_failure,
+                      {}});
 }

@@ -71,5 +71,6 @@ private:
     const QSize m_tile;
     const TaskReport m_report;
     bool m_failed = false; // the frame couldn't be cut as the rule asks, and is kept whole
+    QString m_failure;     // why the last file couldn't be written, if the operator can mend it
     std::vector<cv::Mat> m_pictures;
 };

@@ -76,8 +76,8 @@ bool WriteOfd(SafeFile &file, const cv::Mat &picture, const WriteOptions &option
 const std::vector<FileFormat> &FileFormats()
 {
     using F = FileFormat;
-    constexpr int kPicture =
-        F::OFFERED | F::IMPORTED | F::SHOWN | F::MERGED | F::CARD_SIDE | F::READ | F::MARKED;
+    constexpr int kPicture = F::OFFERED | F::IMPORTED | F::SHOWN | F::MERGED | F::CARD_SIDE |
+                             F::READ | F::MARKED | F::SHOWN_IN_OFD;
     static const std::vector<FileFormat> formats = {
         {FORMAT_JPG, "jpg", FILE_JPEG, kPicture | F::READ_AT_ONCE | F::HAS_QUALITY, nullptr,
          WriteJpeg},
@@ -86,7 +86,8 @@ const std::vector<FileFormat> &FileFormats()
         {FORMAT_PDF, "pdf", FILE_PDF, F::OFFERED | F::SHOWN, "ocr_double_pdf", WritePdf},
         {FORMAT_PNG, "png", FILE_PNG, kPicture, nullptr, WriteBmpOrPng},
         {FORMAT_OFD, "ofd", FILE_UNKNOWN, 0, "ocr_double_pdf", WriteOfd},
-        {-1, "jpeg", FILE_JPEG, F::IMPORTED | F::SHOWN | F::MERGED | F::MARKED, nullptr, WriteJpeg},
+        {-1, "jpeg", FILE_JPEG, F::IMPORTED | F::SHOWN | F::MERGED | F::MARKED | F::SHOWN_IN_OFD,
+         nullptr, WriteJpeg},
         {-1, "gif", FILE_GIF, F::SHOWN | F::MERGED, nullptr, nullptr},
     };
     return formats;

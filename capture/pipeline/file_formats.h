@@ -31,6 +31,7 @@ struct FileFormat
         READ_AT_ONCE = 1 << 8, // right after the capture
         MARKED = 1 << 6,       // may carry a check code and still be read
         HAS_QUALITY = 1 << 7,  // that the operator chooses
+        SHOWN_IN_OFD = 1 << 9, // by every reader; other pictures go into the document as a JPEG
     };
 
     int number;         // FormatNumber; -1 for what is only read

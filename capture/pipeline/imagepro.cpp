@@ -97,11 +97,14 @@ void CSingleImageProThread::do_image_process()
 
 void CSingleImageProThread::do_image_merge()
 {
-    const auto order = FromJson<MergeOrder>(m_jsTaskData);
+    auto order = FromJson<MergeOrder>(m_jsTaskData);
     const bool merged = Guarded(__FUNCTION__, [&] {
         OnePicture picture;
-        if (!MergeTask(order, m_dpi, {m_iScaleWidth, m_iScaleHeight}).Run(picture))
+        if (!MergeTask(order, m_dpi, {m_iScaleWidth, m_iScaleHeight}).Run(picture)) {
+            if (!picture.strFile.isEmpty())
+                order.mark.failure = picture.strFile;
             return false;
+        }
         constexpr int kNoTileGroup = -1;
         emit sg_onePictureFinished(kNoTileGroup, order.forPageList, picture.pixmap, picture.strFile,
                                    true, true, picture.jsButtons);

@@ -3,7 +3,7 @@
 #include "capture/base/log.h"
 #include "capture/base/rules/merge_order.h"
 #include "capture/imaging/file_io.h"
-#include "capture/pipeline/picture_conversion.h"
+#include "capture/pipeline/picture_files.h"
 
 #include <QFileInfo>
 #include <QTextCodec>
@@ -18,12 +18,11 @@ const cv::Scalar kWhite(255, 255, 255);
 // Old archives may hold names in the Chinese code page.
 cv::Mat ReadSource(const QString &path)
 {
-    CFileIO files;
-    const cv::Mat picture = files.ReadImage(path.toUtf8().constData());
+    const cv::Mat picture = ReadColorPicture(path);
     const QTextCodec *chinese = QTextCodec::codecForName("gbk");
     if (!picture.empty() || !chinese)
         return picture;
-    return files.ReadImage(chinese->fromUnicode(path).constData());
+    return CFileIO().ReadImage(chinese->fromUnicode(path).constData());
 }
 
 bool ReadSources(const QString &firstPath, const QString &secondPath, cv::Mat &first,
@@ -40,14 +39,6 @@ bool ReadSources(const QString &firstPath, const QString &secondPath, cv::Mat &f
     LogError(QString("image1(exist:%1):%2, image2(exist:%3):%4")
                  .arg(flag(QFileInfo::exists(firstPath)), firstPath,
                       flag(QFileInfo::exists(secondPath)), secondPath));
-    if (first.empty())
-        first = ImageToColorMat(LoadUprightImage(firstPath));
-    if (second.empty())
-        second = ImageToColorMat(LoadUprightImage(secondPath));
-    if (!first.empty() && !second.empty())
-        return true;
-    LogError(QString("QImage: empty(mat1):%1, empty(mat2):%2")
-                 .arg(flag(first.empty()), flag(second.empty())));
     return false;
 }
 

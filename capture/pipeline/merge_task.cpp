@@ -1,8 +1,8 @@
 #include "capture/pipeline/merge_task.h"
 
 #include "capture/base/log.h"
-#include "capture/base/style.h"
 #include "capture/base/ztool.h"
+#include "capture/pipeline/failure_text.h"
 #include "capture/pipeline/merge_pictures.h"
 #include "capture/pipeline/multi_page_maker.h"
 #include "capture/pipeline/ofd/ofd_document.h"
@@ -20,10 +20,12 @@ bool MergeTask::Run(OnePicture &result) const
             LogError("Can not get file name when run multi page process.");
             return false;
         }
+        errno = 0;
         if (MakeFile(name.Path())) {
             result = {MakeTile(name.Path()), name.Path(), {}};
             return true;
         }
+        result.strFile = FailureText(errno);
         if (!PathIsTaken(name.Path())) // else another program was quicker
             return false;
     }
@@ -75,9 +77,8 @@ bool MergeTask::MakeOfd(const QString &path) const
 QPixmap MergeTask::MakeTile(const QString &path) const
 {
     const FileFormat *format = FormatOfFile(path);
+    if (format && format->symbol)
+        return SymbolTile(format->symbol, m_tile / 2);
     QPixmap tile;
-    const bool made = format && format->symbol
-                          ? MakeThumbnail(SkinPicture(format->symbol), tile, m_tile / 2)
-                          : MakeThumbnail(path, tile, m_tile);
-    return made ? tile : BadPictureTile(m_tile / 2);
+    return MakeThumbnail(path, tile, m_tile) ? tile : BadPictureTile(m_tile / 2);
 }

@@ -16,7 +16,8 @@ public:
     {
     }
 
-    // Gives the new file and its tile. False when there is none; nothing is left of it then.
+    // Gives the new file and its tile. False when there is none; nothing is left of it then, and
+    // the reason may stand in place of its path.
     bool Run(OnePicture &result) const;
 
 private:

@@ -5,16 +5,25 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
+#include <QDir>
+#include <QDirIterator>
 #include <QMutex>
+#include <QSet>
+#include <algorithm>
+#include <limits>
 
 namespace
 {
+
+constexpr int kLastMergeNumber = 65534;
+const char kNamelessPrefix[] = "Custom-"; // of files that the operator was to name, and didn't
 
 // Shared by all workers, for as long as the program runs.
 struct NamingState
 {
     int fileNumber = 0;
     int mergeNumber = 0;
+    QSet<QString> continued; // beginnings of paths whose numbers from earlier runs are known
 
     // A name given several times in a row gets the suffixes -001, -002, ...
     int rule = -1;
@@ -52,16 +61,16 @@ QString NameFile(NamingState &state, const OutputRule &rule)
 {
     const QString wanted = rule.customName.value_or(QString());
     const QString name = state.WithRepeatSuffix(
-        wanted.isEmpty() ? QString::asprintf("Custom-%03d", state.fileNumber++) : wanted);
+        wanted.isEmpty() ? kNamelessPrefix + QString::asprintf("%03d", state.fileNumber++)
+                         : wanted);
     state.last = wanted;
     return name;
 }
 
 QString NumberMerge(NamingState &state)
 {
-    constexpr int kLast = 65534;
     const QString name = QString::asprintf("%04d", state.mergeNumber);
-    state.mergeNumber = state.mergeNumber == kLast ? 0 : state.mergeNumber + 1;
+    state.mergeNumber = state.mergeNumber == kLastMergeNumber ? 0 : state.mergeNumber + 1;
     return name;
 }
 
@@ -92,6 +101,44 @@ const NamingRule *Find(int number)
 QMutex namingLock;
 NamingState naming; // under the lock
 
+// The number behind the prefix in a file's name; -1 when there is none.
+int NumberBehind(const QString &prefix, const QString &stem)
+{
+    constexpr int kMostDigits = 6; // dates, time stamps and barcodes are longer
+    const QString digits = stem.mid(prefix.size());
+    const bool isNumber =
+        stem.startsWith(prefix) && !digits.isEmpty() && digits.size() <= kMostDigits &&
+        std::all_of(digits.begin(), digits.end(), [](QChar c) { return c >= '0' && c <= '9'; });
+    return isNumber ? digits.toInt() : -1;
+}
+
+int HighestNumber(const QString &folder, const QString &prefix)
+{
+    int highest = -1;
+    for (QDirIterator file(folder, QDir::Files); file.hasNext();) {
+        file.next();
+        highest = std::max(highest, NumberBehind(prefix, file.fileInfo().completeBaseName()));
+    }
+    return highest;
+}
+
+// Running numbers begin anew in every run of the program. In a folder with pictures of earlier runs
+// they go on behind those, and fill no gaps that somebody made on purpose.
+void Continue(int NamingState::*number, int last, const QString &folder, const QString &prefix)
+{
+    const QString beginning = QDir::cleanPath(folder) + "/" + prefix;
+    {
+        const QMutexLocker lock(&namingLock);
+        if (naming.continued.contains(beginning))
+            return;
+    }
+    const int highest = HighestNumber(folder, prefix); // may take a while: nobody waits meanwhile
+    const QMutexLocker lock(&namingLock);
+    naming.continued.insert(beginning);
+    if (highest < last)
+        naming.*number = std::max(naming.*number, highest + 1);
+}
+
 } // namespace
 
 QStringList NamesOfNamingRules()
@@ -119,11 +166,22 @@ QString NextPath(const OutputRule &rule)
     return QString(path).replace("//", "/");
 }
 
-QString NextMergeName(int nameRule, const QString &prefix)
+void ContinueNumbers(const OutputRule &rule)
+{
+    constexpr int kNoLast = std::numeric_limits<int>::max();
+    if (rule.nameRule == RUNNING_NUMBER)
+        Continue(&NamingState::fileNumber, kNoLast, rule.folder, rule.namePrefix);
+    else if (rule.nameRule == CUSTOM_NAME && rule.customName.value_or(QString()).isEmpty())
+        Continue(&NamingState::fileNumber, kNoLast, rule.folder, kNamelessPrefix);
+}
+
+QString NextMergeName(int nameRule, const QString &prefix, const QString &folder)
 {
     const NamingRule *namer = Find(nameRule);
     if (!namer || !namer->nameMerge)
         return {};
+    if (nameRule == RUNNING_NUMBER && !folder.isEmpty())
+        Continue(&NamingState::mergeNumber, kLastMergeNumber, folder, prefix);
     const QMutexLocker lock(&namingLock);
     return prefix + namer->nameMerge(naming);
 }

@@ -13,6 +13,10 @@ QStringList NamesOfNamingRules(); // in the interface's language, by their numbe
 // when the rule is unusable. Doesn't look at the disk. Any thread may call it.
 QString NextPath(const OutputRule &rule);
 
+// Before the first name for a folder: lets running numbers go on behind those of the files that are
+// in it.
+void ContinueNumbers(const OutputRule &rule);
+
 // The name of a merged file, without folder and ending. Empty when there is no such rule, or when
-// it is the operator who names the file.
-QString NextMergeName(int nameRule, const QString &prefix);
+// it is the operator who names the file. The numbers go on behind those in the folder, if stated.
+QString NextMergeName(int nameRule, const QString &prefix, const QString &folder = {});

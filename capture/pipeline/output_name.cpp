@@ -73,18 +73,6 @@ QString TakeNumbered(Claims &claims, const QString &folder, const QString &stem,
     return path;
 }
 
-QStringList UsableNames(const QStringList &barcodes)
-{
-    QStringList names;
-    for (const QString &code : barcodes) {
-        const bool printable =
-            std::all_of(code.begin(), code.end(), [](QChar c) { return c.isPrint(); });
-        if (printable && ZTool::IsLegalFileName(code, kLongestName))
-            names.append(CutToBytes(code, kLongestStem));
-    }
-    return names;
-}
-
 // The first code that is still free as a name, else the first one with a number.
 QString TakeBarcodeName(Claims &claims, const QString &ruledPath, const QStringList &names)
 {
@@ -108,6 +96,18 @@ bool PathIsTaken(const QString &path)
 QString FileStem(const QString &path)
 {
     return QFileInfo(path).completeBaseName();
+}
+
+QStringList UsableNames(const QStringList &barcodes)
+{
+    QStringList names;
+    for (const QString &code : barcodes) {
+        const bool printable =
+            std::all_of(code.begin(), code.end(), [](QChar c) { return c.isPrint(); });
+        if (printable && ZTool::IsLegalFileName(code, kLongestName))
+            names.append(CutToBytes(code, kLongestStem));
+    }
+    return names;
 }
 
 OutputName::OutputName(OutputName &&other) noexcept
@@ -134,10 +134,10 @@ OutputName ClaimOutputPath(const OutputRule &rule, const QStringList &barcodes)
     Claims &claims = AllClaims();
     const OutputRule fitting = WithNamesThatFit(rule);
     const QStringList names = UsableNames(barcodes);
+    ContinueNumbers(fitting);
 
     QMutexLocker lock(&claims.lock);
-    // The running number and the repeat suffix begin anew in every run of the program: asked again,
-    // the rule gives its next name.
+    // Somebody else's file may have the name: asked again, the rule gives its next one.
     QString path = NextPath(fitting);
     if (!path.isEmpty() && !names.isEmpty())
         return OutputName(TakeBarcodeName(claims, path, names));

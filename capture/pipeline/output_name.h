@@ -29,9 +29,8 @@ private:
 // file name. No path is longer than the file system allows.
 OutputName ClaimOutputPath(const OutputRule &rule, const QStringList &barcodes = {});
 
-// The path that the rule gives. Each call advances the running number or the repeat suffix. Empty
-// when the rule is unusable. Doesn't look at the disk.
-QString NextPath(const OutputRule &rule);
+// The barcode texts that can name a file, in their order.
+QStringList UsableNames(const QStringList &barcodes);
 
 // folder/stem.suffix, or else folder/stem-001.suffix and so on.
 OutputName ClaimNumberedPath(const QString &folder, const QString &stem, const QString &suffix);

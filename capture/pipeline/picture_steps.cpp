@@ -56,7 +56,8 @@ bool MakeThumbnail(const QString &path, QPixmap &result, QSize size)
     const QImage picture = LoadUprightImage(path);
     if (picture.isNull())
         return false;
-    result = QPixmap::fromImage(picture.scaled(size, Qt::KeepAspectRatio));
+    result =
+        QPixmap::fromImage(picture.scaled(size, Qt::KeepAspectRatio, Qt::SmoothTransformation));
     return true;
 }
 
@@ -81,10 +82,16 @@ bool MakeThumbnail(const cv::Mat &picture, QPixmap &result, QSize room)
     return false;
 }
 
+QPixmap SymbolTile(const QString &name, QSize size)
+{
+    const QPixmap picture(SkinPicture(name));
+    return picture.isNull() ? picture
+                            : picture.scaled(size, Qt::KeepAspectRatio, Qt::SmoothTransformation);
+}
+
 QPixmap BadPictureTile(QSize size)
 {
-    const QPixmap picture(SkinPicture("bad-image"));
-    return picture.isNull() ? picture : picture.scaled(size, Qt::KeepAspectRatio);
+    return SymbolTile("bad-image", size);
 }
 
 bool ToImage(const cv::Mat &matrix, QImage &picture)

@@ -16,7 +16,8 @@ bool ResizePicture(const cv::Mat &picture, cv::Mat &result, float factor);
 // Thumbnails, in proportion inside the given size.
 bool MakeThumbnail(const cv::Mat &picture, QPixmap &result, QSize size);
 bool MakeThumbnail(const QString &path, QPixmap &result, QSize size);
-QPixmap BadPictureTile(QSize size); // stands for a picture that failed
+QPixmap SymbolTile(const QString &name, QSize size); // a picture of the skin
+QPixmap BadPictureTile(QSize size);                  // stands for a picture that failed
 
 // As MatToImage and ImageToMat, with a line in the log when they can't.
 bool ToImage(const cv::Mat &matrix, QImage &picture);

@@ -27,8 +27,9 @@ struct IMGPRO_TASK
 // One finished picture.
 struct OnePicture
 {
-    QPixmap pixmap;  // for the tile
-    QString strFile; // path of the saved file; after a failure the translated "Generation Failure"
+    QPixmap pixmap;       // for the tile
+    QString strFile;      // path of the saved file; after a failure the reason, or the translated
+                          // "Generation Failure"
     QJsonArray jsButtons; // button templates, each with the "task" that it starts
 };
 

@@ -51,7 +51,7 @@ QString FileNameDialog::Ask(const std::function<QString(QString &text)> &check)
 
 QString AskForFileName()
 {
-    FileNameDialog dialog(FileNameDialog::tr("Enter custom file name"), 0);
+    FileNameDialog dialog(FileNameDialog::tr("Enter custom file name"), 300);
     dialog.Edit()->setMaxLength(100);
     return dialog.Ask([](const QString &name) {
         return ZTool::IsLegalFileName(name, 260) ? QString()

@@ -6,6 +6,7 @@
 #include "capture/base/vgtool.h"
 #include "capture/base/working_folders.h"
 #include "capture/imaging/recognize_barcode.h"
+#include "capture/ui/last_act.h"
 #include "capture/ui/mainwindow/main_window.h"
 #include "capture/ui/quit_signals.h"
 
@@ -42,11 +43,14 @@ int RunWindow(QSplashScreen &splash)
 {
     if (HasSplash())
         splash.show();
-    std::optional<QuitSignals> quitSignals; // outlives the window, which finishes its captures
+    // These outlive the window, which finishes its captures.
+    std::optional<QuitSignals> quitSignals;
+    std::optional<LastAct> lastAct;
     VidorraQTMainWindow window;
     if (!window.IsReady())
         return 1;
     quitSignals.emplace();
+    lastAct.emplace([&window] { window.FinishWithoutDisplay(); });
     window.show();
     if (HasSplash())
         splash.finish(&window);

@@ -4,9 +4,14 @@
 
 #include <QApplication>
 
+QWidget *VisibleOrNone(QWidget *window)
+{
+    return window && window->isVisible() ? window : nullptr;
+}
+
 void Tell(QWidget *window, const QString &title, const QString &text, QMessageBox::Icon icon)
 {
     LogNote(text);
     if (!QApplication::activeModalWidget())
-        QMessageBox(icon, title, text, QMessageBox::Ok, window).exec();
+        QMessageBox(icon, title, text, QMessageBox::Ok, VisibleOrNone(window)).exec();
 }

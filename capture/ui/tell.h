@@ -6,3 +6,7 @@
 // another dialog is open, the text goes to the log alone.
 void Tell(QWidget *window, const QString &title, const QString &text,
           QMessageBox::Icon icon = QMessageBox::Information);
+
+// Whom a message box is to lie over: a window that nobody sees yet has no place, and the box is
+// centred on the screen without one.
+QWidget *VisibleOrNone(QWidget *window);

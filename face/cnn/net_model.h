@@ -121,9 +121,15 @@ struct PermuteModel
     int32_t order[4];
 };
 
+enum PoolMethod : int32_t
+{
+    POOL_MAX = 0,
+    POOL_AVE = 1, // the mean
+};
+
 struct PoolModel
 {
-    int32_t method; // 0 maximum, 1 mean
+    int32_t method; // a PoolMethod
     int32_t kernel_h, kernel_w;
     int32_t stride_h, stride_w;
     int32_t pad_h, pad_w;

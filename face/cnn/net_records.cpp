@@ -26,10 +26,14 @@ std::shared_ptr<Net<float>> NetRecords::Build(const NetModel &structure, const N
     return net->usable() ? net : nullptr;
 }
 
+ModelFile OpenModelFile(const char *path)
+{
+    return ModelFile(std::fopen(path, "rb"), std::fclose);
+}
+
 std::shared_ptr<Net<float>> LoadNet(const char *path)
 {
-    const std::unique_ptr<std::FILE, int (*)(std::FILE *)> file(std::fopen(path, "rb"),
-                                                                std::fclose);
+    const ModelFile file = OpenModelFile(path);
     NetRecords records;
     return records.Read(file.get()) ? records.Build() : nullptr;
 }

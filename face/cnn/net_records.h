@@ -5,6 +5,10 @@
 #include <cstdio>
 #include <memory>
 
+// Closes itself; none when it can't be opened.
+using ModelFile = std::unique_ptr<std::FILE, int (*)(std::FILE *)>;
+ModelFile OpenModelFile(const char *path);
+
 // The pair of records that stands for one network in a model file: its structure, then its values.
 class NetRecords
 {

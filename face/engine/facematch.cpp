@@ -16,7 +16,9 @@ namespace
 constexpr int kSmallestKnownFace = 12;
 
 // The cosine at which two features of length 1 are as far apart as those of one person may be.
-static_assert(kSamePersonLikeness == 1 - kSamePerson * kSamePerson / 2);
+constexpr float kLikenessAtLimit = 1 - kSamePerson * kSamePerson / 2;
+static_assert(kSamePersonLikeness > kLikenessAtLimit - 1e-4F &&
+              kSamePersonLikeness < kLikenessAtLimit + 1e-4F);
 
 std::mutex g_lock; // the detector serves one call at a time
 std::unique_ptr<FaceEngine> g_engine;
@@ -28,8 +30,7 @@ int Guarded(const char *function, const Call &call)
         const std::lock_guard<std::mutex> lock(g_lock);
         return call();
     } catch (const std::exception &error) {
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "[%s]Catch std exception: %s",
-                               function, error.what());
+        YV_LOG("[%s]Catch std exception: %s", function, error.what());
         return FR_EXCEPTION;
     }
 }
@@ -108,8 +109,7 @@ int FRInitAL()
         const std::string folder = CFilePro::GetCurrentFolder();
         g_engine = FaceEngine::Load(folder);
         const int result = g_engine ? 0 : int(FR_NO_MODELS);
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "[FRInitAL]folder=%s, result=%d",
-                               folder.c_str(), result);
+        YV_LOG("[FRInitAL]folder=%s, result=%d", folder.c_str(), result);
         return result;
     });
 }

@@ -20,8 +20,9 @@ enum FaceError
 };
 
 // Two faces whose likeness is at least this are of the same person. Of pairs of different people
-// about one in 500 reaches it.
-constexpr float kSamePersonLikeness = 0.5F;
+// about one in 500 reaches it; more when both are seen from the side, so faces should look towards
+// the camera.
+constexpr float kSamePersonLikeness = 0.55F;
 
 extern "C" {
 

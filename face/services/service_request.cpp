@@ -8,12 +8,14 @@
 #include <cstdint>
 #include <memory>
 #include <sys/stat.h>
+#include <websocketpp/utf8_validator.hpp>
 
 namespace
 {
 
 constexpr off_t kLargestFile = 100 << 20;
 constexpr size_t kMostFields = 16; // no command has more
+constexpr size_t kLongestCommand = 64;
 
 bool IsReadable(const std::string &path)
 {
@@ -42,6 +44,17 @@ std::vector<std::string_view> SplitRequest(std::string_view text)
             return fields;
         text.remove_prefix(end + kSeparator.size());
     }
+}
+
+std::string RefuseUnknown(std::string_view request, int result)
+{
+    const std::string_view command = SplitRequest(request)[0].substr(0, kLongestCommand);
+    websocketpp::utf8_validator::validator validator;
+    size_t textEnd = 0;
+    for (size_t i = 0; i < command.size() && validator.consume(uint8_t(command[i])); ++i)
+        if (validator.complete())
+            textEnd = i + 1;
+    return MakeReply(command.substr(0, textEnd), result);
 }
 
 bool ToNumber(std::string_view text, int &number)

@@ -20,6 +20,10 @@ std::string MakeReply(std::string_view command, int result, const Results &...re
     return reply;
 }
 
+// The reply to a request that the service doesn't know. It repeats no more of it than a command has,
+// and only text: somebody may send a bare picture.
+std::string RefuseUnknown(std::string_view request, int result);
+
 // False unless the whole text is a number.
 bool ToNumber(std::string_view text, int &number);
 bool ToNumber(std::string_view text, float &number);

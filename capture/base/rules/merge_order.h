@@ -19,12 +19,14 @@ struct MergeMark : JsonRecord
 {
     bool isCard = false; // both sides of one
     std::optional<int> cardPair;
+    std::optional<QString> failure; // why there is no merged file, if the operator can mend it
 
     template <class Self, class Member>
     static void List(Self &self, Member &&member)
     {
         member("IsCardMerge", self.isCard);
         member("PairNumber", self.cardPair);
+        member("Failure", self.failure);
     }
 };
 

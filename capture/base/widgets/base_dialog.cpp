@@ -3,11 +3,25 @@
 #include "capture/base/widgets/title_bar.h"
 
 #include <QDialogButtonBox>
+#include <QTimer>
 #include <QVBoxLayout>
 
 ZBaseDialog::ZBaseDialog(int style, QWidget *parent) : QDialog(parent), m_iUiStyle(style) {}
 
 ZBaseDialog::~ZBaseDialog() = default;
+
+// While the window manager puts its frame around the dialog, that stands in the screen's corner for
+// a moment. Sometimes this is the last that the toolkit hears, and the dialog's lists would open
+// there. Being moved to where it is, the dialog is told its place again.
+void ZBaseDialog::showEvent(QShowEvent *event)
+{
+    constexpr int kFramingTime = 150; // ms
+    QDialog::showEvent(event);
+    QTimer::singleShot(kFramingTime, this, [this, place = pos()] {
+        if (pos().isNull() && isVisible())
+            move(place);
+    });
+}
 
 void ZBaseDialog::UseDiyTitleBar(QLayout *content)
 {

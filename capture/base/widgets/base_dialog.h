@@ -33,6 +33,8 @@ public:
     void SetTitleIcon(QString path, QSize size);
 
 protected:
+    void showEvent(QShowEvent *event) override;
+
     TitleBar *m_pTitleBar = nullptr;
     bool m_bUseDiyTitleBar = false;
     int m_iUiStyle;

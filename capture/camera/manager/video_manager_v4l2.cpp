@@ -91,6 +91,7 @@ void CVideoManagerV4L2::Publish(int slot, const tagVideoDeviceInfo *camera)
     m_iOpenCount[slot] = 0;
     m_deviceInfo[slot] = camera ? *camera : tagVideoDeviceInfo();
     m_deviceInfo[slot].m_currentResolution = m_deviceInfo[slot].m_defaultResolution;
+    m_chosenSize[slot] = tagResolution();
     m_bDeviceFound[slot] = camera != nullptr;
 }
 
@@ -161,7 +162,7 @@ int CVideoManagerV4L2::CloseDevice(int slot, bool force)
 
 void CVideoManagerV4L2::ConfigCameraFilter(int) {}
 
-int CVideoManagerV4L2::SetResolution(int slot, int &width, int &height, bool)
+int CVideoManagerV4L2::SetResolution(int slot, int &width, int &height, bool isStopgap)
 {
     if (!IsSlot(slot))
         return CAMERA_BAD_SLOT;
@@ -171,6 +172,8 @@ int CVideoManagerV4L2::SetResolution(int slot, int &width, int &height, bool)
     tagVideoDeviceInfo &camera = m_deviceInfo[slot];
     const tagResolution formerSize = camera.m_currentResolution;
     tagResolution legal{0, 0, 0, true};
+    if (!isStopgap)
+        m_chosenSize[slot] = {width, height};
     const int result = ChooseSize(slot, {width, height, 1, true}, legal);
     if (result != 0 || !m_pDevice[slot])
         return result;

@@ -119,7 +119,7 @@ bool OFDDocument::MakeInternalResource(XmlObject *element, QString resourceFolde
     if (source.isEmpty() || name.isEmpty())
         return true;
     const QString target = resourceFolder + "/" + name;
-    if (IsStoredTurned(source)) {
+    if (GoesAsJpeg(source)) {
         const QByteArray jpeg = JpegOfFile(source);
         return !jpeg.isEmpty() &&
                ReplaceFile(target.toUtf8().toStdString(), jpeg.constData(),

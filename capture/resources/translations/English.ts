@@ -605,6 +605,17 @@ Please make sure that the program may write there.</translation>
     </message>
 </context>
 <context>
+    <name>FailureText</name>
+    <message>
+        <source>The disk is full</source>
+        <translation>The disk is full</translation>
+    </message>
+    <message>
+        <source>The folder is write-protected</source>
+        <translation>The folder is write-protected</translation>
+    </message>
+</context>
+<context>
     <name>FileNameDialog</name>
     <message>
         <source>File Name:</source>
@@ -624,7 +635,7 @@ Please make sure that the program may write there.</translation>
     </message>
     <message>
         <source>illegal file name.</source>
-        <translation>This file name can&apos;t be used.</translation>
+        <translation>A file name can&apos;t be empty or contain any of these characters: \ / : * ? &quot; &lt; &gt; | %</translation>
     </message>
 </context>
 <context>
@@ -790,7 +801,7 @@ Please make sure that the program may write there.</translation>
     </message>
     <message>
         <source>Store to a new file directory, or rename directly in the file&apos;s original  directory</source>
-        <translation>Save copies in a new folder, or rename the files where they are</translation>
+        <translation>Move the files to a new folder, or rename them where they are</translation>
     </message>
     <message>
         <source>Name Rule:</source>
@@ -826,7 +837,7 @@ Please make sure that the program may write there.</translation>
     </message>
     <message>
         <source>illegal file name.</source>
-        <translation>This file name can&apos;t be used.</translation>
+        <translation>A file name can&apos;t be empty or contain any of these characters: \ / : * ? &quot; &lt; &gt; | %</translation>
     </message>
     <message>
         <source>number base error:%1</source>
@@ -966,7 +977,7 @@ Do you want to replace them with the latest ones?</translation>
     </message>
     <message>
         <source>The application needs to be restarted before it can take effect. Do you restart it immediately?</source>
-        <translation>The change takes effect after a restart. Restart now?</translation>
+        <translation>The change takes effect after a restart. That empties the lists &quot;Files&quot; and &quot;Merge&quot;; the files on the disk stay. Restart now?</translation>
     </message>
     <message>
         <source>setting</source>
@@ -1220,7 +1231,7 @@ Do you want to replace them with the latest ones?</translation>
     </message>
     <message>
         <source>Correct IDCard Direction</source>
-        <translation>Turn cards upright</translation>
+        <translation>Turn Chinese ID cards upright</translation>
     </message>
     <message>
         <source>Card Output List</source>

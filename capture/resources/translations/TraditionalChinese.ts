@@ -605,6 +605,17 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
 </context>
 <context>
+    <name>FailureText</name>
+    <message>
+        <source>The disk is full</source>
+        <translation>磁碟已滿</translation>
+    </message>
+    <message>
+        <source>The folder is write-protected</source>
+        <translation>資料夾無法寫入</translation>
+    </message>
+</context>
+<context>
     <name>FileNameDialog</name>
     <message>
         <source>File Name:</source>
@@ -624,7 +635,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>illegal file name.</source>
-        <translation>檔名無法使用。</translation>
+        <translation>檔名不能為空，也不能包含下列字元：\ / : * ? &quot; &lt; &gt; | %</translation>
     </message>
 </context>
 <context>
@@ -790,7 +801,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>Store to a new file directory, or rename directly in the file&apos;s original  directory</source>
-        <translation>儲存到新的資料夾，或直接在原資料夾中重新命名</translation>
+        <translation>移動到新的資料夾，或直接在原資料夾中重新命名</translation>
     </message>
     <message>
         <source>Name Rule:</source>
@@ -826,7 +837,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>illegal file name.</source>
-        <translation>檔名無法使用。</translation>
+        <translation>檔名不能為空，也不能包含下列字元：\ / : * ? &quot; &lt; &gt; | %</translation>
     </message>
     <message>
         <source>number base error:%1</source>
@@ -966,7 +977,7 @@ Would you like to upgrade to the latest?</source>
     </message>
     <message>
         <source>The application needs to be restarted before it can take effect. Do you restart it immediately?</source>
-        <translation>重新啟動程式後生效。是否立即重新啟動？</translation>
+        <translation>重新啟動程式後生效。重新啟動會清空檔案清單和合併清單，磁碟上的檔案會保留。是否立即重新啟動？</translation>
     </message>
     <message>
         <source>setting</source>
@@ -1220,7 +1231,7 @@ Would you like to upgrade to the latest?</source>
     </message>
     <message>
         <source>Correct IDCard Direction</source>
-        <translation>自動校正證件方向</translation>
+        <translation>自動校正中國居民身分證方向</translation>
     </message>
     <message>
         <source>Card Output List</source>

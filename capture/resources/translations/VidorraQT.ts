@@ -605,6 +605,17 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
 </context>
 <context>
+    <name>FailureText</name>
+    <message>
+        <source>The disk is full</source>
+        <translation>磁盘已满</translation>
+    </message>
+    <message>
+        <source>The folder is write-protected</source>
+        <translation>文件夹不可写入</translation>
+    </message>
+</context>
+<context>
     <name>FileNameDialog</name>
     <message>
         <source>File Name:</source>
@@ -624,7 +635,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>illegal file name.</source>
-        <translation>文件名不能使用。</translation>
+        <translation>文件名不能为空，也不能包含下列字符：\ / : * ? &quot; &lt; &gt; | %</translation>
     </message>
 </context>
 <context>
@@ -790,7 +801,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>Store to a new file directory, or rename directly in the file&apos;s original  directory</source>
-        <translation>保存到新的文件夹，或直接在原文件夹中重命名</translation>
+        <translation>移动到新的文件夹，或直接在原文件夹中重命名</translation>
     </message>
     <message>
         <source>Name Rule:</source>
@@ -826,7 +837,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>illegal file name.</source>
-        <translation>文件名不能使用。</translation>
+        <translation>文件名不能为空，也不能包含下列字符：\ / : * ? &quot; &lt; &gt; | %</translation>
     </message>
     <message>
         <source>number base error:%1</source>
@@ -966,7 +977,7 @@ Would you like to upgrade to the latest?</source>
     </message>
     <message>
         <source>The application needs to be restarted before it can take effect. Do you restart it immediately?</source>
-        <translation>重新启动程序后生效。是否立即重新启动？</translation>
+        <translation>重新启动程序后生效。重新启动会清空文件列表和合并列表，磁盘上的文件会保留。是否立即重新启动？</translation>
     </message>
     <message>
         <source>setting</source>
@@ -1220,7 +1231,7 @@ Would you like to upgrade to the latest?</source>
     </message>
     <message>
         <source>Correct IDCard Direction</source>
-        <translation>自动校正证件方向</translation>
+        <translation>自动校正身份证方向</translation>
     </message>
     <message>
         <source>Card Output List</source>

@@ -4,7 +4,9 @@
 #include "capture/base/rules/shared_settings.h"
 #include "capture/base/settings.h"
 #include "capture/base/skin.h"
+#include "capture/pipeline/output_name.h"
 #include "capture/ui/open_file.h"
+#include "common/safe_file.h"
 
 #include <QFileInfo>
 #include <QHBoxLayout>
@@ -108,6 +110,26 @@ QString ZRectButton::GetBarcodeResult() const
                                        : QString();
 }
 
+// The file stays beside its picture, and keeps being named for it.
+void ZRectButton::FollowPicture(const QString &strPicture)
+{
+    if (m_iTaskType != TASK_BARCODE || !QFileInfo::exists(m_strResultFile))
+        return;
+    const QString folder = QFileInfo(strPicture).absolutePath(), stem = FileStem(strPicture);
+    const QFileInfo old(m_strResultFile);
+    if (old.absolutePath() == folder && FileStem(m_strResultFile) == stem)
+        return;
+    const OutputName name = ClaimNumberedPath(folder, stem, old.suffix());
+    if (!MoveToFreeName(QFile::encodeName(m_strResultFile).toStdString(),
+                        QFile::encodeName(name.Path()).toStdString())) {
+        LogError(QString("Can not rename %1%2").arg(m_strResultFile, SystemReason()));
+        return;
+    }
+    QJsonObject task = m_jsData["task"].toObject();
+    task["TargetFile"] = m_strResultFile = name.Path();
+    m_jsData["task"] = task;
+}
+
 void ZRectButton::SetOCRStatusAnimation(int iStatus)
 {
     if (iStatus != OCR_WAITING) {
@@ -151,6 +173,7 @@ void ZRectButton::ClickBarcodeIcon(const QJsonObject &jsTask)
         font.setPixelSize(30);
         m_pBarcodeViewer->setFont(font);
         m_pBarcodeViewer->setMinimumSize(600, 400);
+        m_pBarcodeViewer->resize(600, 400); // style sheets have a smallest height of their own
     }
     m_pBarcodeViewer->setPlainText(text);
     m_pBarcodeViewer->show();

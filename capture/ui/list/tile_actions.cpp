@@ -36,6 +36,12 @@ QString MenuQss()
         .arg(ListColors::OfSkin().text.name(), ListColors::OfSkin().list.name());
 }
 
+// A capture that failed has its reason where others have their path.
+QString WhyMissing(const QString &file, const QString &usualText)
+{
+    return QFileInfo(file).isAbsolute() ? usualText.arg(file) : file;
+}
+
 bool RemoveIfExists(const QString &path)
 {
     return !QFileInfo::exists(path) || QFile::remove(path);
@@ -107,7 +113,7 @@ void CGraphicsModule::ShowEditWidget()
         OpenLocalFile(m_strFileName);
     else
         QMessageBox::information(nullptr, tr("error"),
-                                 tr("file does not exist: \n%1").arg(m_strFileName));
+                                 WhyMissing(m_strFileName, tr("file does not exist: \n%1")));
 }
 
 void CGraphicsModule::OpenImageDir()
@@ -155,7 +161,7 @@ bool CGraphicsModule::DeleteImageFile()
 void CGraphicsModule::on_rename()
 {
     if (!QFileInfo::exists(m_strFileName)) {
-        const QString message = tr("Current file (%1) is not exist").arg(m_strFileName);
+        const QString message = WhyMissing(m_strFileName, tr("Current file (%1) is not exist"));
         QMessageBox::information(nullptr, tr("Error"), message);
         LogError(message);
         return;
@@ -200,6 +206,9 @@ bool CGraphicsModule::Rename(QString strNewPath)
         return false;
     SetFileName(strNewPath);
     SetTitle(QFileInfo(strNewPath).fileName());
+    if (m_pRectButtonList)
+        for (ZRectButton *button : m_pRectButtonList->GetButtons())
+            button->FollowPicture(strNewPath);
     return true;
 }
 

@@ -9,6 +9,7 @@
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/list_panel.h"
 
+#include <QApplication>
 #include <QFileInfo>
 #include <QTimer>
 
@@ -17,6 +18,20 @@ namespace
 
 constexpr int kPickTries = 3;
 constexpr int kPickPause = 100;
+
+// A dense screen has several pixels where others have one.
+QSize TilePixels()
+{
+    return QSize(kTileWidth, kTileHeight) * qApp->devicePixelRatio();
+}
+
+// Pictures of the skin know their density.
+QPixmap AsDenseAsTheScreen(QPixmap thumbnail)
+{
+    if (thumbnail.devicePixelRatio() == 1)
+        thumbnail.setDevicePixelRatio(qApp->devicePixelRatio());
+    return thumbnail;
+}
 
 } // namespace
 
@@ -44,8 +59,8 @@ bool Captures::Add(const cv::Mat &frame, CaptureOrder order, int iCardRun)
 {
     QPixmap thumbnail;
     cv::Mat picture = frame;
-    order.press.hasThumbnail =
-        CSingleImageProThread::ScaleImage(picture, thumbnail, kTileWidth, kTileHeight);
+    order.press.hasThumbnail = CSingleImageProThread::ScaleImage(
+        picture, thumbnail, TilePixels().width(), TilePixels().height());
     if (!order.press.hasThumbnail)
         thumbnail = QPixmap(SkinPicture("Empty_image"));
     else if (order.IsQuarterTurn())
@@ -67,14 +82,14 @@ bool Captures::Add(const MergeOrder &order)
 
 bool Captures::Add(const cv::Mat &frame, const QJsonObject &order)
 {
-    return m_workers->AddOneTask(frame, order, kTileWidth, kTileHeight);
+    return m_workers->AddOneTask(frame, order, TilePixels().width(), TilePixels().height());
 }
 
 CGraphicsModule *Captures::MakeTile(const OnePicture &picture)
 {
     // The thumbnail is at hand: the file need not be read again.
-    auto *tile =
-        new CGraphicsModule(picture.pixmap, nullptr, 160, 160, CGraphicsModule::PIC_TYPE_NORMAL);
+    auto *tile = new CGraphicsModule(AsDenseAsTheScreen(picture.pixmap), nullptr, 160, 160,
+                                     CGraphicsModule::PIC_TYPE_NORMAL);
     tile->SetFileName(picture.strFile);
     tile->SetTitle(QFileInfo(picture.strFile).fileName());
     tile->SetRectButtonData(picture.jsButtons);

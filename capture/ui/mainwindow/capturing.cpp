@@ -178,7 +178,10 @@ void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsDat
     if (mark.isCard)
         m_cards->Finish(mark, bMergedOk);
     if (!bMergedOk)
-        Tell(this, tr("Merge Image Failed"), tr("Merge Image Failed"));
+        Tell(this, tr("Merge Image Failed"),
+             QStringList{tr("Merge Image Failed"), mark.failure.value_or(QString())}
+                 .join('\n')
+                 .trimmed());
     else if (!mark.isCard)
         m_pLists->Show(false); // the list that receives the merged picture
 }

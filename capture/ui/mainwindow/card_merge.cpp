@@ -2,7 +2,7 @@
 
 #include "capture/base/log.h"
 #include "capture/base/pictures_folder.h"
-#include "capture/base/ztool.h"
+#include "capture/pipeline/output_name.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/captures.h"
 #include "capture/ui/mainwindow/configuration.h"
@@ -103,7 +103,8 @@ bool CardMerge::Queue(int iPair, const Pair &pair)
         }
     }
     const auto settings = Section<MergeSettings>(m_config.Settings());
-    const QString name = Merges::NewName(settings, m_window);
+    order.folder = kCardFolder.In(settings, GetImageRootDir);
+    const QString name = Merges::NewName(settings, m_window, order.folder);
     if (name.isEmpty())
         return false;
     const QString barcode = Barcode(pair);
@@ -111,7 +112,6 @@ bool CardMerge::Queue(int iPair, const Pair &pair)
     order.customName = barcode.isEmpty() ? name : barcode;
     order.kind = settings.cardMergeType == 1 ? MERGE_LEFT_RIGHT : MERGE_TOP_BOTTOM;
     order.forPageList = GoesToPages();
-    order.folder = kCardFolder.In(settings, GetImageRootDir);
     order.margin = settings.topBottomMargin;
     order.asA4 = settings.asA4.value_or(false);
     order.mark.isCard = true;
@@ -119,8 +119,8 @@ bool CardMerge::Queue(int iPair, const Pair &pair)
     return m_captures.Add(order);
 }
 
-// The card's barcode, when cards are named by it and it can be a name. The second side counts only
-// when the first has none.
+// The first of the card's barcodes that can be a name, when cards are named by them. The second
+// side counts only when the first has none.
 QString CardMerge::Barcode(const Pair &pair) const
 {
     if (!Section<BarcodeSettings>(m_config.Settings()).nameFiles)
@@ -128,7 +128,7 @@ QString CardMerge::Barcode(const Pair &pair) const
     for (const Side &side : pair.side) {
         QString text;
         if (side.pModule && side.pModule->GetBarcodeResult(text))
-            return ZTool::IsLegalFileName(text, 260) ? text : QString();
+            return UsableNames(text.split('\n')).value(0);
     }
     return QString();
 }

@@ -18,6 +18,7 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QMenu>
+#include <QThread>
 
 // A capture that takes longer than this to finish is not coming back.
 static constexpr int kPatienceAtClosing = 60000;
@@ -81,9 +82,24 @@ VidorraQTMainWindow::~VidorraQTMainWindow()
 {
     if (!m_bReady)
         return;
+    FinishWork(true);
+    // Tiles and preview may tell the window of their end, so they end before it.
+    delete takeCentralWidget();
+}
+
+void VidorraQTMainWindow::FinishWithoutDisplay()
+{
+    if (!std::exchange(m_bDisplayLost, true) && m_captures)
+        FinishWork(false);
+    else
+        m_captures.reset(); // a question came in between: saves all the same
+}
+
+void VidorraQTMainWindow::FinishWork(bool bDisplay)
+{
     SaveConfig(m_strConfigPath);
     m_run->End();
-    FinishCaptures();
+    FinishCaptures(bDisplay);
 
     m_deviceWatch.reset();
     m_run.reset(); // it reads the preview's frames
@@ -91,25 +107,28 @@ VidorraQTMainWindow::~VidorraQTMainWindow()
     m_cards.reset();
     m_merges.reset();
     m_captures.reset();
-    // Tiles and preview may tell the window of their end, so they end before it.
-    delete takeCentralWidget();
 }
 
 // Every accepted capture becomes a page, also when the window is closed right after it. The window
 // is out of sight meanwhile.
-void VidorraQTMainWindow::FinishCaptures()
+void VidorraQTMainWindow::FinishCaptures(bool bDisplay)
 {
     m_bClosing = true;
-    hide();
+    if (bDisplay)
+        hide();
     QElapsedTimer sinceProgress;
     sinceProgress.start();
     size_t left = m_captures->Count();
-    while (m_captures->Count() > 0 || m_cards->IsWaiting()) {
+    while (m_captures->Count() > 0 || (bDisplay && m_cards->IsWaiting())) {
         if (std::exchange(left, m_captures->Count()) != m_captures->Count())
             sinceProgress.start();
         else if (sinceProgress.hasExpired(kPatienceAtClosing))
             break;
-        // The device watch's timer wakes this up, if nothing else does.
-        QApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
+        if (bDisplay) { // the device watch's timer wakes this up, if nothing else does
+            QApplication::processEvents(QEventLoop::AllEvents | QEventLoop::WaitForMoreEvents);
+        } else { // only what the workers tell
+            QCoreApplication::sendPostedEvents();
+            QThread::msleep(10);
+        }
     }
 }

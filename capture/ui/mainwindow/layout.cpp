@@ -122,11 +122,12 @@ void VidorraQTMainWindow::SetupCaptureButtons()
     const int rows = g_iUiLayout == 2 ? 8 : 1;
     m_pDocButtons = new CButtonsBox(this, m_config.DocumentRules(), rows);
     m_pPorButtons = new CButtonsBox(this, m_config.PortraitRules(), rows);
-    m_pDocButtons->SetShortCut();
     m_pDocButtons->setPalette(QPalette(QColor(245, 245, 245)));
     m_pPorButtons->hide();
-    for (CButtonsBox *box : {m_pDocButtons, m_pPorButtons})
+    for (CButtonsBox *box : {m_pDocButtons, m_pPorButtons}) {
         box->SetButtonSpacing(g_iUiLayout == 1 ? 25 : 5);
+        box->SetShortCut();
+    }
     SetButtonBoxSize();
 
     m_pBtnCaptureImage = new QToolButton(this);

@@ -46,6 +46,7 @@ public:
     ~VidorraQTMainWindow() override;          // captures under way are finished and saved first
     bool IsReady() const { return m_bReady; } // false: no configuration, the window can't be used
     void show();                              // maximised
+    void FinishWithoutDisplay();              // as at its end; nothing but that end may follow
 
     // settings_and_language.cpp
     bool LoadConfig(QString strPath);
@@ -127,12 +128,14 @@ protected:
     void mouseReleaseEvent(QMouseEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
     void showEvent(QShowEvent *event) override;
+    void closeEvent(QCloseEvent *event) override;
 
 private:
     // construction.cpp
     void StartWork();
     void ConnectWork();
-    void FinishCaptures();
+    void FinishWork(bool bDisplay);
+    void FinishCaptures(bool bDisplay);
 
     // layout.cpp
     void SetupUI();
@@ -195,6 +198,7 @@ private:
     int m_iCurrentDevice = 0;
     bool m_bCapturing = false; // a capture, perhaps with a dialog, is under way
     bool m_bClosing = false;   // no new captures
+    bool m_bDisplayLost = false;
     bool m_bFirstShow = true;
     QJsonObject m_jsLastRename;
 

@@ -15,7 +15,7 @@
 
 #include <QFileInfo>
 
-QString Merges::NewName(const MergeSettings &settings, QWidget &window)
+QString Merges::NewName(const MergeSettings &settings, QWidget &window, const QString &folder)
 {
     if (settings.nameRule == CUSTOM_NAME)
         return AskForFileName();
@@ -28,7 +28,7 @@ QString Merges::NewName(const MergeSettings &settings, QWidget &window)
                 "try again."));
         return QString();
     }
-    return NextMergeName(settings.nameRule, prefix);
+    return NextMergeName(settings.nameRule, prefix, folder);
 }
 
 QStringList Merges::SelectedPictures(int iCount)
@@ -76,12 +76,12 @@ void Merges::Merge(MergeKind kind)
         if (order.sources.isEmpty())
             return;
         const auto settings = Section<MergeSettings>(m_config.Settings());
-        order.customName = NewName(settings, m_window);
+        order.folder = row.folder.In(settings, GetImageRootDir);
+        order.customName = NewName(settings, m_window, order.folder);
         if (order.customName->isEmpty())
             return;
         order.nameRule = CUSTOM_NAME;
         order.fileType = row.format;
-        order.folder = row.folder.In(settings, GetImageRootDir);
         if (row.margin) {
             order.margin = settings.*row.margin;
             order.asA4 = settings.asA4.value_or(false);

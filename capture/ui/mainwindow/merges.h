@@ -24,8 +24,9 @@ public:
     void Merge(MergeKind kind);
 
     // The name of a merged file without folder and ending, after the settings; empty when there is
-    // to be no merge. The user knows why then.
-    static QString NewName(const MergeSettings &settings, QWidget &window);
+    // to be no merge. The user knows why then. Running numbers go on behind those in the folder.
+    static QString NewName(const MergeSettings &settings, QWidget &window,
+                           const QString &folder = {});
 
 private:
     QStringList SelectedPictures(int iCount); // in page order; none when they can't be merged

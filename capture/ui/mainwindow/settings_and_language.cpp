@@ -34,7 +34,7 @@ bool VidorraQTMainWindow::WantsUpgrade(const QString &strStored, const QString &
     LogNote(
         tr("old version is '%1', current application version is '%2'").arg(strStored, strVersion));
     return QMessageBox::information(
-               this, "",
+               VisibleOrNone(this), "",
                tr("Current configuration information is old and may not be compatible with current "
                   "application. \nWould you like to upgrade to the latest?"),
                QMessageBox::Yes | QMessageBox::No) == QMessageBox::Yes;

@@ -8,6 +8,8 @@
 #include "capture/ui/mainwindow/list_panel.h"
 #include "capture/ui/preview/preview_frame.h"
 
+#include <QCloseEvent>
+#include <QCoreApplication>
 #include <QHoverEvent>
 
 void VidorraQTMainWindow::show()
@@ -22,6 +24,13 @@ void VidorraQTMainWindow::showEvent(QShowEvent *event)
         m_pDocButtons->ClickButtonById(0);
     m_pLists->Show(true);
     QMainWindow::showEvent(event);
+}
+
+// The program ends with it, whatever else is open: the text of a barcode, say.
+void VidorraQTMainWindow::closeEvent(QCloseEvent *event)
+{
+    QMainWindow::closeEvent(event);
+    QCoreApplication::quit();
 }
 
 bool VidorraQTMainWindow::event(QEvent *event)

@@ -158,8 +158,11 @@ private:
     void ShowAutoCut(bool show);
     void ShowWholeFrame();
     void SelectDefaultResolution();
+    void FillResolutionList(int iDeviceIdx);
+    void ShowPresentSize(int iDeviceIdx);
     void ShowHighSpeedMode(int iDeviceIdx);
-    void UpdateAutoFocusCheckBox();
+    static bool IsHighSpeedOff(int iDeviceIdx);
+    bool ReadAutoFocus();
 
     CVideoThread *m_pVideoThread = nullptr;
     CCaltAutoCutRectThread *m_pAutoCutThread = nullptr;

@@ -21,7 +21,7 @@ void CVideoFrame::SetupMatrix()
 {
     m_pView->SetZoomValue(m_pZoomSlider->value());
     m_pView->SetupMatrix();
-    m_pVideoThread->SetViewScale(m_pView->GetScale() * devicePixelRatioF());
+    m_pVideoThread->SetView(m_pView->GetScale() * devicePixelRatioF(), m_pView->GetRotateAngle());
 }
 
 void CVideoFrame::Zoom(int iStep)

@@ -86,13 +86,20 @@ void SHA1Input(SHA1Context *context, const unsigned char *message_array, unsigne
         context->Corrupted = 1;
         return;
     }
-    for (; length > 0 && !context->Corrupted; --length, ++message_array) {
-        context->Message_Block[context->Message_Block_Index++] = *message_array;
-        context->Length_Low += 8;
-        if (context->Length_Low == 0 && ++context->Length_High == 0)
+    while (length > 0) {
+        const auto used = static_cast<unsigned int>(context->Message_Block_Index);
+        const unsigned int piece = std::min<unsigned int>(length, 64 - used);
+        context->Length_Low += 8 * piece;
+        if (context->Length_Low < 8 * piece && ++context->Length_High == 0) {
             context->Corrupted = 1;
-        else if (context->Message_Block_Index == 64)
+            return;
+        }
+        memcpy(context->Message_Block + used, message_array, piece);
+        context->Message_Block_Index += static_cast<int>(piece);
+        if (context->Message_Block_Index == 64)
             Compress(*context);
+        message_array += piece;
+        length -= piece;
     }
 }
 

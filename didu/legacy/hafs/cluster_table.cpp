@@ -4,25 +4,30 @@
 
 #include <cstring>
 
+// What an older program has only in memory makes a chain longer, by clusters that are free on the
+// key. Whatever else differs is out of date.
+uint32_t ClusterTable::Merge(uint32_t shared, uint32_t stored, const std::vector<uint32_t> &all)
+{
+    const bool mayBeLonger = stored == kFreeCluster || stored == kEndCluster;
+    if (!mayBeLonger || shared == kFreeCluster)
+        return stored;
+    const bool leadsToFreeOnes = shared < all.size() && all[shared] == kFreeCluster;
+    return leadsToFreeOnes ? shared : kEndCluster;
+}
+
 void ClusterTable::Load(const Journal &journal, Older older)
 {
-    uint32_t *entries = m_shared.Entries();
     const uint32_t inPage = m_geometry.EntriesInPage();
-    for (uint32_t page = 0; page < m_geometry.TablePages(); ++page, entries += inPage) {
-        const Bytes stored =
+    std::vector<uint32_t> stored(m_geometry.TableLength() / sizeof(uint32_t));
+    for (uint32_t page = 0; page < m_geometry.TablePages(); ++page) {
+        const Bytes data =
             journal.PLP_ReadData(m_geometry.SectorOfTablePage(page), m_geometry.PageLength());
-        if (older == Older::AreNot) {
-            memcpy(entries, stored.data(), stored.size());
-            continue;
-        }
-        for (uint32_t i = 0; i < inPage; ++i) {
-            uint32_t value;
-            memcpy(&value, &stored[i * sizeof value], sizeof value);
-            const bool isLonger = entries[i] == kEndCluster && value != kFreeCluster;
-            if (entries[i] == kFreeCluster || isLonger)
-                entries[i] = value;
-        }
+        memcpy(&stored[page * inPage], data.data(), data.size());
     }
+    // The root's entry comes last: without it the table counts as not filled.
+    uint32_t *const entries = m_shared.Entries();
+    for (size_t i = stored.size(); i-- > 0;)
+        entries[i] = older == Older::AreNot ? stored[i] : Merge(entries[i], stored[i], stored);
 }
 
 uint32_t ClusterTable::ValueOf(uint32_t cluster) const

@@ -51,6 +51,7 @@ public:
     void Publish(); // when they have reached the key
 
 private:
+    static uint32_t Merge(uint32_t shared, uint32_t stored, const std::vector<uint32_t> &all);
     uint32_t ValueOf(uint32_t cluster) const;
     Bytes Page(uint32_t page) const;
 

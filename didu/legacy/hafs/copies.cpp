@@ -104,7 +104,7 @@ void CopyOut(const Area &area, const std::u16string &from, const fs::path &to)
     std::error_code error;
     const fs::file_status status = fs::symlink_status(to, error);
     Require(!fs::exists(status), HAFS_HOST_FILE_EXISTS);
-    SafeFile target(to.string());
+    SafeFile target(to.u8string());
     Require(target.Write("", 0), HAFS_HOST_FILE_NOT_CREATED);
     ReadPieces(area, from, [&](const uint8_t *data, uint32_t length) {
         Require(target.Write(data, length), HAFS_HOST_WRITE_FAILED);
@@ -200,14 +200,14 @@ uint32_t Copy(const char *function, int device, const From *from, const To *to, 
 uint32_t HAFS_CopyHostFileToHA(int device, const char *hostPath, const HAFS_TEXT *path)
 {
     return Copy("HAFS_CopyHostFileToHA", device, hostPath, path, [&](const Area &area) {
-        CopyInto(area, fs::path(hostPath), IN_CheckHAFileName(UnitsOf(path).c_str()));
+        CopyInto(area, PathOf(hostPath), IN_CheckHAFileName(UnitsOf(path).c_str()));
     });
 }
 
 uint32_t HAFS_CopyHAFileToHost(int device, const HAFS_TEXT *path, const char *hostPath)
 {
     return Copy("HAFS_CopyHAFileToHost", device, path, hostPath, [&](const Area &area) {
-        CopyOut(area, IN_CheckHAFileName(UnitsOf(path).c_str()), fs::path(hostPath));
+        CopyOut(area, IN_CheckHAFileName(UnitsOf(path).c_str()), PathOf(hostPath));
     });
 }
 
@@ -223,7 +223,7 @@ uint32_t HAFS_CopyHostDirToHA(int device, const char *hostPath, const HAFS_TEXT 
 {
     return Copy("HAFS_CopyHostDirToHA", device, hostPath, path, [&](const Area &area) {
         CheckHostFolder(hostPath);
-        CopyTreeInto(area, fs::path(hostPath),
+        CopyTreeInto(area, PathOf(hostPath),
                      WithSeparator(IN_CheckHAFileName(UnitsOf(path).c_str())));
     });
 }
@@ -232,7 +232,7 @@ uint32_t HAFS_CopyHADirToHost(int device, const HAFS_TEXT *path, const char *hos
 {
     return Copy("HAFS_CopyHADirToHost", device, path, hostPath, [&](const Area &area) {
         const bool hasLeftOut = CopyTreeOut(
-            area, WithSeparator(IN_CheckHAFileName(UnitsOf(path).c_str())), fs::path(hostPath));
+            area, WithSeparator(IN_CheckHAFileName(UnitsOf(path).c_str())), PathOf(hostPath));
         Require(!hasLeftOut, HAFS_INVALID_NAME);
     });
 }

@@ -80,12 +80,12 @@ void MountIfPossible(const Connection &key)
     }
 }
 
-void Drop(const Connection &key)
+void Drop(const Connection &key, KeyLock::Patience patience = KeyLock::Patience::Waits)
 {
     RemoveConnection(key->hDevice);
     ForgetOpenFiles(*key);
     ForgetListings(*key);
-    Volume::Leave(*key);
+    Volume::Leave(*key, patience);
 }
 
 // A key that was pulled out may be back under the same name.
@@ -126,14 +126,15 @@ int Connect(const std::string &name)
     return device;
 }
 
-// Connections end with the library.
+// Connections end with the library. The program doesn't wait for others then: they will see that it
+// is gone.
 struct Ending
 {
     ~Ending()
     {
         for (const Connection &key : AllConnections())
             try {
-                Drop(key);
+                Drop(key, KeyLock::Patience::GivesUp);
             } catch (const Failure &) { // nobody is left to hear of it
             }
     }

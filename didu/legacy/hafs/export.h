@@ -2,6 +2,7 @@
 
 #include "didu/shared/hafs_codes.h"
 
+#include <exception>
 #include <new>
 
 // What ends a function of the library from within, with its result code.
@@ -35,6 +36,8 @@ uint32_t Export(const char *function, Work work)
         code = failure.code;
     } catch (const std::bad_alloc &) {
         code = HAFS_OUT_OF_MEMORY;
+    } catch (const std::exception &) { // names that the host's file system can't take
+        code = HAFS_UNKNOWN_ERROR;
     }
     LogResult(function, code);
     return code;

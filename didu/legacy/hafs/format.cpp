@@ -50,7 +50,8 @@ void FormatArea(const Connection &key, bool wipesFiles, const uint8_t *areaKey)
         KeyLock lock(key->szDevSN);
         Geometry layout{};
         const bool isNew = FindLayout(key->hDevice, !areaKey, layout);
-        const SharedTable shared(key->szDevSN, key->szDevName, layout.TableLength());
+        const SharedTable shared(key->szDevSN, key->szDevName, layout.TableLength(),
+                                 lock.facts.sharedTable);
         Journal journal(key->hDevice, layout, lock);
         journal.Clear();
         if (areaKey) {

@@ -9,18 +9,21 @@
 struct KeyFacts
 {
     uint32_t magic;
-    // Who died while this wasn't None has left the semaphore of older programs behind.
+    // Where the holder of the lock is with the semaphore of older programs. Who died has left it
+    // behind like that.
     enum Semaphore : uint32_t
     {
         None,
-        Wanted,
+        Trying,  // has it, or nobody
+        Waiting, // an older program has it
         Held
     } semaphore;
-    uint32_t isDirty; // somebody has begun to change the key, and hasn't finished
-    uint32_t reserved;
-    uint64_t generation; // another one when a directory changed or clusters came free
-    uint8_t journal[32]; // digest of the journal page that was written last: it tells whether
-                         // somebody changed the key who doesn't know these facts
+    uint32_t isDirty;     // somebody has begun to change the key, and hasn't finished
+    uint32_t sharedTable; // which memory was filled with the cluster table; 0: none yet
+    uint64_t generation;  // another one when a directory changed or clusters came free
+    // Digest of the journal page that was written last: it tells whether somebody changed the key
+    // who doesn't know these facts.
+    uint8_t journal[32];
     struct User
     {
         int32_t process; // 0: nobody
@@ -37,7 +40,13 @@ class KeyLock
 public:
     static const std::string Global;
 
-    explicit KeyLock(const std::string &serial); // waits; throws HAFS_DEV_NOT_READY
+    enum class Patience
+    {
+        Waits,
+        GivesUp
+    };
+    // Throws HAFS_DEV_NOT_READY.
+    explicit KeyLock(const std::string &serial, Patience patience = Patience::Waits);
     ~KeyLock();
     KeyLock(const KeyLock &) = delete;
     KeyLock &operator=(const KeyLock &) = delete;

@@ -77,14 +77,15 @@ bool IsStillThere(int file)
     return fstat(file, &status) == 0 && status.st_nlink > 0;
 }
 
-int LockFile(const std::string &name)
+int LockFile(const std::string &name, KeyLock::Patience patience)
 {
+    const int operation = LOCK_EX | (patience == KeyLock::Patience::GivesUp ? LOCK_NB : 0);
     while (true) {
         const int file = OpenSharedFile(name, [](int) { return true; });
         if (file < 0)
             return -1;
         int result;
-        while ((result = flock(file, LOCK_EX)) != 0 && errno == EINTR) {
+        while ((result = flock(file, operation)) != 0 && errno == EINTR) {
         }
         if (result == 0 && IsStillThere(file))
             return file;
@@ -110,13 +111,15 @@ struct KeyLock::System
         if (pwrite(file, &state, sizeof state, offsetof(KeyFacts, semaphore)) < 0)
             return; // he will wait a little longer
     }
-    void TakeSemaphore(const std::string &name, KeyFacts::Semaphore left);
+    void TakeSemaphore(const std::string &name, KeyFacts::Semaphore left, Patience patience);
+    void WaitForOlderPrograms(KeyFacts::Semaphore left, Patience patience);
 
     int file = -1;
     sem_t *semaphore = SEM_FAILED;
 };
 
-void KeyLock::System::TakeSemaphore(const std::string &name, KeyFacts::Semaphore left)
+void KeyLock::System::TakeSemaphore(const std::string &name, KeyFacts::Semaphore left,
+                                    Patience patience)
 {
     semaphore = OpenSemaphore(name);
     Require(semaphore != SEM_FAILED, HAFS_DEV_NOT_READY);
@@ -125,15 +128,25 @@ void KeyLock::System::TakeSemaphore(const std::string &name, KeyFacts::Semaphore
         sem_trywait(semaphore); // in case it was given back already
         sem_post(semaphore);
     }
-    Note(KeyFacts::Wanted);
-    const bool mayBeDead = left == KeyFacts::Wanted;
-    const bool hasIt =
-        WaitFor(semaphore, mayBeDead ? kPatienceWithTheDeadInSeconds : kPatienceInSeconds);
-    if (!hasIt && !mayBeDead) {
-        Note(KeyFacts::None);
-        throw Failure{HAFS_DEV_NOT_READY};
-    }
+    Note(KeyFacts::Trying);
+    if (sem_trywait(semaphore) != 0)
+        WaitForOlderPrograms(left, patience);
     Note(KeyFacts::Held);
+}
+
+void KeyLock::System::WaitForOlderPrograms(KeyFacts::Semaphore left, Patience patience)
+{
+    const bool hasDied = left == KeyFacts::Trying;
+    Note(hasDied ? left : KeyFacts::Waiting);
+    const time_t seconds = hasDied ? kPatienceWithTheDeadInSeconds : kPatienceInSeconds;
+    if (WaitFor(semaphore, patience == Patience::GivesUp ? 0 : seconds))
+        return;
+    // Nobody else gives it back then.
+    const bool isForsaken = hasDied || left == KeyFacts::Waiting;
+    if (isForsaken && patience == Patience::Waits)
+        return;
+    Note(isForsaken ? left : KeyFacts::None);
+    throw Failure{HAFS_DEV_NOT_READY};
 }
 
 bool IsAlive(const KeyFacts::User &user)
@@ -164,13 +177,13 @@ std::string SharedNameOf(const std::string &serial)
     return name;
 }
 
-KeyLock::KeyLock(const std::string &serial)
+KeyLock::KeyLock(const std::string &serial, Patience patience)
     : m_name(SharedNameOf(serial)), m_system(std::make_unique<System>())
 {
-    m_system->file = LockFile(m_name);
+    m_system->file = LockFile(m_name, patience);
     Require(m_system->file >= 0, HAFS_DEV_NOT_READY);
     Load();
-    m_system->TakeSemaphore(m_name, facts.semaphore);
+    m_system->TakeSemaphore(m_name, facts.semaphore, patience);
     facts.semaphore = KeyFacts::Held;
 }
 

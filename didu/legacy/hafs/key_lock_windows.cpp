@@ -11,13 +11,13 @@ namespace
 constexpr uint32_t kMagic = 0x31464857; // of this layout
 
 // The system tells which process ended with the mutex in its hands, and then it is free.
-WindowsHandle LockMutex(const std::string &name)
+WindowsHandle LockMutex(const std::string &name, DWORD patience)
 {
     ForEverybody everybody;
     WindowsHandle mutex(CreateMutexA(everybody.Get(), FALSE, name.c_str()));
     if (!mutex.IsOpen())
         throw Failure{static_cast<uint32_t>(GetLastError())};
-    const DWORD result = WaitForSingleObject(mutex.Get(), INFINITE);
+    const DWORD result = WaitForSingleObject(mutex.Get(), patience);
     Require(result == WAIT_OBJECT_0 || result == WAIT_ABANDONED, HAFS_DEV_NOT_READY);
     return mutex;
 }
@@ -88,13 +88,13 @@ std::string SharedNameOf(const std::string &serial)
     return UpperCase(name);
 }
 
-KeyLock::KeyLock(const std::string &serial)
+KeyLock::KeyLock(const std::string &serial, Patience patience)
     : m_name(SharedNameOf(serial)), m_system(std::make_unique<System>())
 {
     std::string mutex = serial == Global ? "SKF_ENUM_MUTEX_DDE4_414B_9456_2595DB44D2E5"
                                          : "SKF_API_MUTEX_8407_F1909007FCA6_" + serial;
     std::replace(mutex.begin(), mutex.end(), '\\', '_');
-    m_system->mutex = LockMutex(UpperCase(mutex));
+    m_system->mutex = LockMutex(UpperCase(mutex), patience == Patience::Waits ? INFINITE : 0);
     m_system->file = OpenSharedData(m_name);
     Require(m_system->file.IsOpen(), HAFS_DEV_NOT_READY);
     Load();

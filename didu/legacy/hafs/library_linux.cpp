@@ -3,6 +3,7 @@
 #include "didu/legacy/hafs/log.h"
 #include "didu/legacy/hafs/text.h"
 
+#include <algorithm>
 #include <cstring>
 
 // What only the library for Linux has.
@@ -24,7 +25,10 @@ uint32_t HAFS_SetEnv(void *)
 uint32_t HAFS_SetPackageName(const char *name)
 {
     HAFSFsInitLog("VADoRad");
-    HAFSFsDebugPrintStr("HAFS_SetPackageName", name);
+    std::string plain = name ? name : "";
+    std::replace_if(
+        plain.begin(), plain.end(), [](unsigned char letter) { return letter < ' '; }, '?');
+    HAFSFsDebugPrintStr("HAFS_SetPackageName", name ? plain.c_str() : nullptr);
     return HAFS_SUCCESS;
 }
 

@@ -21,6 +21,12 @@ std::u16string UnitsOf(const char *text)
     return units;
 }
 
+std::filesystem::path PathOf(const char *text)
+{
+    const std::u16string units = UnitsOf(text);
+    return std::wstring(units.begin(), units.end());
+}
+
 bool FillName(HAFS_ENTRY &entry, const std::u16string &name)
 {
     memset(entry.szFullFileName, 0, sizeof entry.szFullFileName);

@@ -34,26 +34,51 @@ key_t KeyOf(const std::string &path)
 
 } // namespace
 
+namespace
+{
+
+void *Attach(int segment)
+{
+    void *const memory = segment < 0 ? reinterpret_cast<void *>(-1) : shmat(segment, nullptr, 0);
+    return memory == reinterpret_cast<void *>(-1) ? nullptr : memory;
+}
+
+// Its file was deleted, and a later one may lead there again. Whoever finds it then must see that
+// nobody uses it.
+void GiveUp(int segment)
+{
+    if (void *const memory = Attach(segment)) {
+        *static_cast<uint32_t *>(memory) = 0;
+        shmdt(memory);
+    }
+    shmctl(segment, IPC_RMID, nullptr); // only its owner can do that
+}
+
+} // namespace
+
 // The count stands in front of the table.
-SharedTable::SharedTable(const std::string &serial, const std::string &, size_t length)
+SharedTable::SharedTable(const std::string &serial, const std::string &, size_t length,
+                         uint32_t &filled)
     : m_name("/tmp/" + SharedNameOf(serial))
 {
     const size_t size = length + sizeof(uint32_t);
-    for (int i = 0; i < 3 && m_segment < 0; ++i) {
-        const key_t key = KeyOf(m_name);
-        m_segment = shmget(key, size, IPC_CREAT | IPC_EXCL | 0666);
-        m_isNew = m_segment >= 0;
-        if (!m_isNew)
-            m_segment = shmget(key, size, 0666);
+    int segment = -1;
+    for (int i = 0; i < 3 && segment < 0; ++i) {
+        segment = shmget(KeyOf(m_name), size, IPC_CREAT | 0666);
         // A smaller one is of an earlier format, or some other program's: another file, another
         // key.
-        if (m_segment < 0 && errno == EINVAL)
+        if (segment < 0 && errno == EINVAL)
             unlink(m_name.c_str());
     }
-    void *const memory =
-        m_segment < 0 ? reinterpret_cast<void *>(-1) : shmat(m_segment, nullptr, 0);
-    Require(memory != reinterpret_cast<void *>(-1), HAFS_UNKNOWN_ERROR);
+    void *const memory = Attach(segment);
+    Require(memory != nullptr, HAFS_UNKNOWN_ERROR);
     m_entries = static_cast<uint32_t *>(memory) + 1;
+    m_id = static_cast<uint32_t>(segment) + 1;
+    m_isNew = filled != m_id;
+    if (m_isNew && filled != 0)
+        GiveUp(static_cast<int>(filled - 1));
+    if (m_isNew)
+        filled = 0;
 }
 
 SharedTable::~SharedTable()
@@ -75,6 +100,6 @@ void SharedTable::Leave()
 {
     if (UseCount() > 0)
         return;
-    shmctl(m_segment, IPC_RMID, nullptr);
+    shmctl(static_cast<int>(m_id - 1), IPC_RMID, nullptr);
     unlink(m_name.c_str());
 }

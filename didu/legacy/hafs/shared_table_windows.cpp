@@ -15,17 +15,15 @@ namespace
 std::mutex g_mutex;
 std::map<std::string, WindowsHandle> &g_handles = *new std::map<std::string, WindowsHandle>;
 
-HANDLE HandleOf(const std::string &name, size_t length, bool &isNew)
+HANDLE HandleOf(const std::string &name, size_t length)
 {
     const std::lock_guard<std::mutex> lock(g_mutex);
     WindowsHandle &handle = g_handles[name];
-    isNew = false;
     if (!handle.IsOpen()) {
         ForEverybody everybody;
         handle =
             WindowsHandle(CreateFileMappingA(INVALID_HANDLE_VALUE, everybody.Get(), PAGE_READWRITE,
                                              0, static_cast<DWORD>(length), name.c_str()));
-        isNew = handle.IsOpen() && GetLastError() != ERROR_ALREADY_EXISTS;
     }
     return handle.Get();
 }
@@ -44,13 +42,14 @@ ULONG CountHandles(HANDLE handle)
 
 } // namespace
 
-SharedTable::SharedTable(const std::string &, const std::string &keyName, size_t length)
+SharedTable::SharedTable(const std::string &, const std::string &keyName, size_t length, uint32_t &)
     : m_name(SharedNameOf(keyName.back() == ':' ? keyName.substr(0, keyName.size() - 1) : keyName))
 {
-    const HANDLE handle = HandleOf(m_name, length, m_isNew);
+    const HANDLE handle = HandleOf(m_name, length);
     m_entries = static_cast<uint32_t *>(
         handle ? MapViewOfFile(handle, FILE_MAP_ALL_ACCESS, 0, 0, length) : nullptr);
     Require(m_entries != nullptr, HAFS_UNKNOWN_ERROR);
+    m_isNew = m_entries[0] == 0; // the root directory always has its cluster
 }
 
 SharedTable::~SharedTable()

@@ -15,8 +15,8 @@ Volume::Volume(Connection key, For purpose, Header header, bool isMounting)
     const bool isFirst = !m_key->FatInfo;
     if (header == Header::Read || isFirst)
         ReadHeader();
-    m_shared =
-        std::make_unique<SharedTable>(m_key->szDevSN, m_key->szDevName, Layout().TableLength());
+    m_shared = std::make_unique<SharedTable>(m_key->szDevSN, m_key->szDevName,
+                                             Layout().TableLength(), m_lock.facts.sharedTable);
     m_table = std::make_unique<ClusterTable>(Layout(), *m_shared);
     m_journal = std::make_unique<Journal>(m_key->hDevice, Layout(), m_lock);
 
@@ -42,50 +42,54 @@ void Volume::ReadHeader()
     m_key->FatInfo = geometry;
 }
 
-// Counts this process among the users of the shared table. Whatever was deleted in between, the
-// count or the list, is made up for.
+// Puts this process among the users of the shared table. A forked one is another user.
 void Volume::Join()
 {
     const int32_t process = ThisUser().process;
-    const bool isCounted = m_key->countedProcess == process,
-               isListed = isCounted && m_lock.HasThisUser();
-    if (m_shared->IsNew())
-        m_shared->Count(m_lock.Users());
-    if (!isCounted || (m_shared->IsNew() && !isListed))
-        m_shared->Count(1);
-    m_key->countedProcess = process;
-    if (!isListed) {
+    const bool isCounted = m_key->countedProcess == process;
+    if (!isCounted || !m_lock.HasThisUser()) {
         m_lock.AddThisUser();
         m_lock.Store();
     }
+    if (!isCounted && !m_shared->IsNew())
+        m_shared->Count(1);
+    m_key->countedProcess = process;
 }
 
 void Volume::Refresh()
 {
     m_journal->PLP_Recovery();
-    m_shared->Count(-int64_t(m_lock.StrikeDeadUsers()));
-    // Who is counted but not listed has an older copy of the library.
-    const bool hasOlder = m_shared->UseCount() > m_lock.Users() && !m_shared->IsNew();
+    // Who is counted but not listed has an older copy of the library. In a new table nobody else
+    // has counted yet.
+    const uint32_t dead = m_lock.StrikeDeadUsers();
+    if (!m_shared->IsNew())
+        m_shared->Count(-int64_t(dead));
+    const bool hasOlder = m_shared->UseCount() > (m_shared->IsNew() ? 0 : m_lock.Users());
     m_table->Load(*m_journal,
                   hasOlder ? ClusterTable::Older::MayBeConnected : ClusterTable::Older::AreNot);
     m_journal->AcknowledgePage();
+    m_lock.facts.sharedTable = m_shared->Id();
     m_lock.facts.isDirty = 0;
     ++m_lock.facts.generation;
     m_lock.Store();
+    if (m_shared->IsNew())
+        m_shared->Count(m_lock.Users());
 }
 
-void Volume::Leave(HAFS_DEV_INFO &key)
+void Volume::Leave(HAFS_DEV_INFO &key, KeyLock::Patience patience)
 {
     if (key.countedProcess != ThisUser().process)
         return;
     key.countedProcess = 0;
-    KeyLock lock(key.szDevSN);
-    SharedTable shared(key.szDevSN, key.szDevName, key.FatInfo->TableLength());
+    KeyLock lock(key.szDevSN, patience);
+    SharedTable shared(key.szDevSN, key.szDevName, key.FatInfo->TableLength(),
+                       lock.facts.sharedTable);
     const int64_t gone = int64_t(lock.StrikeDeadUsers()) + 1;
     lock.RemoveThisUser();
     lock.Store();
-    shared.Count(shared.IsNew() ? lock.Users() : -gone);
-    if (shared.UseCount() == 0)
+    if (!shared.IsNew())
+        shared.Count(-gone);
+    if (shared.UseCount() == 0 && lock.Users() == 0)
         lock.RemoveSemaphore();
     shared.Leave();
 }

@@ -27,7 +27,7 @@ public:
     // machine. Replays the journal and reads the cluster table anew.
     static void Mount(const Connection &key) { Volume(key, For::Writing, Header::Read, true); }
     // Ends this process's part in the sharing.
-    static void Leave(HAFS_DEV_INFO &key);
+    static void Leave(HAFS_DEV_INFO &key, KeyLock::Patience patience = KeyLock::Patience::Waits);
 
     const Geometry &Layout() const { return *m_key->FatInfo; }
     const Connection &Key() const { return m_key; }

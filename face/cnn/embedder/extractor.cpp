@@ -19,9 +19,7 @@ void SplitIntoPlanes(const Value *image, int pixels, int channels, float scale, 
 
 Extractor::Extractor(const char *path)
 {
-    const std::unique_ptr<std::FILE, int (*)(std::FILE *)> file(std::fopen(path, "rb"),
-                                                                std::fclose);
-    if (file)
+    if (const ModelFile file = OpenModelFile(path))
         Init(file.get());
 }
 

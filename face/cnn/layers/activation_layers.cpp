@@ -134,9 +134,6 @@ void InsanityLayer<Dtype>::Forward_cpu(const Blobs &bottom, const Blobs &top)
                   [=](Dtype x) { return std::max(x, Dtype(0)) + std::min(x, Dtype(0)) / divisor; });
 }
 
-#define BOTH(layer)                                                                                \
-    template class layer<float>;                                                                   \
-    template class layer<double>;
 BOTH(BNLLLayer)
 BOTH(DropoutLayer)
 BOTH(ReLULayer)

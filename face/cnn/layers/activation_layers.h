@@ -1,18 +1,11 @@
 #pragma once
 
+#include "face/cnn/layers/layer_macros.h"
 #include "face/cnn/layers/neuron_layer.h"
 
 // Layers that put each value through one function.
 
-#define NEURON_LAYER(text)                                                                         \
-public:                                                                                            \
-    using typename Layer<Dtype>::Blobs;                                                            \
-    using NeuronLayer<Dtype>::NeuronLayer;                                                         \
-    const char *type() const override                                                              \
-    {                                                                                              \
-        return text;                                                                               \
-    }                                                                                              \
-    void Forward_cpu(const Blobs &bottom, const Blobs &top) override;
+#define NEURON_LAYER(text) LAYER_MEMBERS_ON(NeuronLayer, text)
 
 // Type 2: ln(1 + e^x)
 template <typename Dtype>

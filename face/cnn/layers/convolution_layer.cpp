@@ -237,11 +237,7 @@ void Im2colLayer<Dtype>::Forward_cpu(const Blobs &bottom, const Blobs &top)
         }
 }
 
-template class BaseConvolutionLayer<float>;
-template class BaseConvolutionLayer<double>;
-template class ConvolutionLayer<float>;
-template class ConvolutionLayer<double>;
-template class ConvolutionDepthwiseLayer<float>;
-template class ConvolutionDepthwiseLayer<double>;
-template class Im2colLayer<float>;
-template class Im2colLayer<double>;
+BOTH(BaseConvolutionLayer)
+BOTH(ConvolutionLayer)
+BOTH(ConvolutionDepthwiseLayer)
+BOTH(Im2colLayer)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "face/cnn/layer.h"
+#include "face/cnn/layers/layer_macros.h"
 
 // What a kernel covers, and how far it moves on.
 struct Window
@@ -47,14 +48,9 @@ protected:
 template <typename Dtype>
 class ConvolutionLayer : public BaseConvolutionLayer<Dtype>
 {
-public:
-    using typename Layer<Dtype>::Blobs;
-    using BaseConvolutionLayer<Dtype>::BaseConvolutionLayer;
-
-    const char *type() const override { return "Convolution"; }
+    LAYER_MEMBERS_ON(BaseConvolutionLayer, "Convolution")
     void LayerSetUp(const Blobs &bottom, const Blobs &top) override;
     void Reshape(const Blobs &bottom, const Blobs &top) override;
-    void Forward_cpu(const Blobs &bottom, const Blobs &top) override;
 
 private:
     void Convolve(const Blob<Dtype> &bottom, Blob<Dtype> &top, int group) const;
@@ -64,26 +60,16 @@ private:
 template <typename Dtype>
 class ConvolutionDepthwiseLayer : public BaseConvolutionLayer<Dtype>
 {
-public:
-    using typename Layer<Dtype>::Blobs;
-    using BaseConvolutionLayer<Dtype>::BaseConvolutionLayer;
-
-    const char *type() const override { return "ConvolutionDepthwise"; }
+    LAYER_MEMBERS_ON(BaseConvolutionLayer, "ConvolutionDepthwise")
     void LayerSetUp(const Blobs &bottom, const Blobs &top) override;
     void Reshape(const Blobs &bottom, const Blobs &top) override;
-    void Forward_cpu(const Blobs &bottom, const Blobs &top) override;
 };
 
 // Type 11. Writes the patches that a kernel sees as channels of one position.
 template <typename Dtype>
 class Im2colLayer : public BaseConvolutionLayer<Dtype>
 {
-public:
-    using typename Layer<Dtype>::Blobs;
-    using BaseConvolutionLayer<Dtype>::BaseConvolutionLayer;
-
-    const char *type() const override { return "Im2col"; }
+    LAYER_MEMBERS_ON(BaseConvolutionLayer, "Im2col")
     void LayerSetUp(const Blobs &bottom, const Blobs &top) override;
     void Reshape(const Blobs &bottom, const Blobs &top) override;
-    void Forward_cpu(const Blobs &bottom, const Blobs &top) override;
 };

@@ -52,5 +52,4 @@ void InnerProductLayer<Dtype>::Forward_cpu(const Blobs &bottom, const Blobs &top
     });
 }
 
-template class InnerProductLayer<float>;
-template class InnerProductLayer<double>;
+BOTH(InnerProductLayer)

@@ -1,16 +1,19 @@
 #pragma once
 
-// The declarations that the layers of types 3 to 51 have in common.
-#define LAYER_MEMBERS(text)                                                                        \
+// The declarations that all layers have in common.
+#define LAYER_MEMBERS_ON(Base, text)                                                               \
 public:                                                                                            \
     using typename Layer<Dtype>::Blobs;                                                            \
-    using Layer<Dtype>::Layer;                                                                     \
+    using Base<Dtype>::Base;                                                                       \
     const char *type() const override                                                              \
     {                                                                                              \
         return text;                                                                               \
     }                                                                                              \
-    void Reshape(const Blobs &bottom, const Blobs &top) override;                                  \
     void Forward_cpu(const Blobs &bottom, const Blobs &top) override;
+
+#define LAYER_MEMBERS(text)                                                                        \
+    LAYER_MEMBERS_ON(Layer, text)                                                                  \
+    void Reshape(const Blobs &bottom, const Blobs &top) override;
 
 #define ONE_BOTTOM                                                                                 \
     int ExactNumBottomBlobs() const override                                                       \

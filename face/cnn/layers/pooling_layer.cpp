@@ -80,7 +80,7 @@ void PoolingLayer<Dtype>::Reshape(const Blobs &bottom, const Blobs &top)
 template <typename Dtype>
 void PoolingLayer<Dtype>::Forward_cpu(const Blobs &bottom, const Blobs &top)
 {
-    if (param_.method != 0 && param_.method != 1) {
+    if (param_.method != POOL_MAX && param_.method != POOL_AVE) {
         Note("LOG FATAL Unknown pooling method.");
         return;
     }
@@ -90,7 +90,7 @@ void PoolingLayer<Dtype>::Forward_cpu(const Blobs &bottom, const Blobs &top)
     const int planes = top[0]->num() * top[0]->channels();
     const int results = top[0]->height() * top[0]->width();
     for (int i = 0; i < planes; ++i, plane += height * width, result += results)
-        if (param_.method == 0)
+        if (param_.method == POOL_MAX)
             TakeLargest(plane, height, width, *top[0], result);
         else
             TakeMean(plane, height, width, *top[0], result);
@@ -140,5 +140,4 @@ void PoolingLayer<Dtype>::TakeMean(const Dtype *plane, int height, int width, Bl
     }
 }
 
-template class PoolingLayer<float>;
-template class PoolingLayer<double>;
+BOTH(PoolingLayer)

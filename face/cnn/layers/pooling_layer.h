@@ -1,22 +1,17 @@
 #pragma once
 
 #include "face/cnn/layer.h"
+#include "face/cnn/layers/layer_macros.h"
 
 // Type 17. The largest value or the mean of each window. Sizes round up, so that the last windows
 // may reach over the border; a mean counts the margin that was asked for, and nothing beyond it.
 template <typename Dtype>
 class PoolingLayer : public Layer<Dtype>
 {
-public:
-    using typename Layer<Dtype>::Blobs;
-    using Layer<Dtype>::Layer;
-
-    const char *type() const override { return "Pooling"; }
-    int ExactNumBottomBlobs() const override { return 1; }
-    int MinTopBlobs() const override { return 1; }
+    LAYER_MEMBERS("Pooling")
+    ONE_BOTTOM
+    SOME_TOPS
     void LayerSetUp(const Blobs &bottom, const Blobs &top) override;
-    void Reshape(const Blobs &bottom, const Blobs &top) override;
-    void Forward_cpu(const Blobs &bottom, const Blobs &top) override;
 
 private:
     void TakeLargest(const Dtype *plane, int height, int width, Blob<Dtype> &top, Dtype *result);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "face/detect/cascadex/feature_evaluator_ex.h"
+#include "face/detect/shared/pyramid_search.h"
 
 #include <string>
 #include <vector>
@@ -29,6 +30,12 @@ public:
                           double scaleFactor, int minNeighbors, int flags, cv::Size minSize,
                           cv::Size maxSize, bool outputRejectLevels) const;
 
+    // Appends what one size of the picture holds, without grouping. False, and nothing more, when
+    // the classifier has nothing to look for or the picture is smaller than its window.
+    bool detectSingleScale(const cv::Mat &shrunken, const detect::PyramidLevel &level,
+                           std::vector<cv::Rect> &candidates, std::vector<int> &rejectLevels,
+                           std::vector<double> &levelWeights, bool outputRejectLevels) const;
+
     // 1 when the window passes all stages, minus the number of the stage that it fails, -1 when it
     // doesn't fit into the picture, -2 for features of an unknown type. The weight is the last sum.
     int runAt(FeatureEvaluatorEx &evaluator, cv::Point corner, double &weight) const;
@@ -41,6 +48,9 @@ private:
         int node, leaf; // the tree's first ones
     };
 
+    void Collect(const cv::Mat &gray, const std::vector<detect::PyramidLevel> &levels,
+                 std::vector<cv::Rect> &objects, std::vector<int> &rejectLevels,
+                 std::vector<double> &levelWeights, bool outputRejectLevels) const;
     int Evaluate(const FeatureEvaluatorEx &evaluator, double &weight) const;
     float LeafOf(int tree, const FeatureEvaluatorEx &evaluator) const;
     bool GoesLeft(int node, const FeatureEvaluatorEx &evaluator) const;

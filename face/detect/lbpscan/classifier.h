@@ -16,6 +16,14 @@ struct CascadeData : detect::CascadeData
     void Yvread(); // from the built-in tables
 };
 
+// The brightness patterns that the trees look at: places of their upper left blocks.
+struct FeatureEvaluator
+{
+    std::vector<cv::Rect> features;
+
+    bool Yvread(const int (*blocks)[4], int count); // replaces those that it has
+};
+
 // Looks for faces with a cascade of brightness patterns. Once filled it is only read, so that
 // several threads may search with one classifier.
 class CascadeClassifier
@@ -31,7 +39,7 @@ public:
 
 private:
     CascadeData m_data;
-    std::vector<cv::Rect> m_features;
+    FeatureEvaluator m_evaluator;
 };
 
 } // namespace lbpscan

@@ -23,6 +23,10 @@ extern const double Yvthreashold_stages[];
 
 extern const int nodes_count;
 extern const int YvfeatureIdx_node[];
+extern const int Yvthreshold_node[]; // of measures: patterns have none
+extern const int Yvleft_node[];      // always leaf 0
+extern const int Yvright_node[];     // and 1
+extern const int Yvnodecount_classsifier[];
 extern const double Yvleaves[];
 extern const int Yvleaves_int[]; // the same times YvleafUnits
 extern const int Yvsubsets[];

@@ -30,13 +30,22 @@ struct Bursts
     int pause = 1; // ms
 };
 
-// Faces of all sizes, grouped. Null when the settings admit no face at all, or without memory. All
-// cascades need windows of one width.
+// These find faces of all sizes, grouped. Null when the settings admit no face at all, for missing
+// arguments, which standard error then names, or without memory. `_mt` finds the same as `_st`,
+// with several threads.
+
+std::unique_ptr<FaceRects> MBLBPDetectMultiScale_st(const GrayPlane &picture,
+                                                    const MBLBPCascade_ *cascade,
+                                                    const SearchSettings &settings);
+std::unique_ptr<FaceRects> MBLBPDetectMultiScale_mt(const GrayPlane &picture,
+                                                    const MBLBPCascade_ *cascade,
+                                                    const SearchSettings &settings,
+                                                    const Bursts &bursts);
+
+// All cascades need windows of one width.
 std::unique_ptr<FaceRects> MBLBPDetectMultiScale_Multiview_st(const GrayPlane &picture,
                                                               const std::vector<View> &views,
                                                               const SearchSettings &settings);
-
-// The same result, found by several threads.
 std::unique_ptr<FaceRects> MBLBPDetectMultiScale_Multiview_mt(const GrayPlane &picture,
                                                               const std::vector<View> &views,
                                                               const SearchSettings &settings,

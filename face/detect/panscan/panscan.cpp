@@ -1,48 +1,20 @@
 #include "face/detect/panscan/panscan.h"
 
-#include "face/detect/panscan/multi_scale.h"
+#include "face/detect/panscan/plane_search.h"
 
 #include <algorithm>
-#include <cstdint>
 
 namespace
 {
 
-const std::vector<View> frontalViews = {{&frontal72_cascade}};
-const std::vector<View> multiviewViews = {{&frontal72_cascade}, {&multiview2_cascade, 80, true}};
-const std::vector<View> reinforcedViews = {
-    {&multiview0_cascade}, {&multiview1_cascade, 45, true}, {&multiview2_cascade, 90, true}};
-
-struct Request
+template <typename... Settings>
+int Detect(PlaneSearch search, std::vector<cv::Rect> &faces, const cv::Mat &image,
+           Settings... settings)
 {
-    float scaleFactor;
-    int minNeighbors, minSize, maxSize, mode, parts, pause;
-};
-
-std::unique_ptr<FaceRects> Search(const cv::Mat &image, const std::vector<View> &views,
-                                  const Request &request)
-{
-    if (image.empty() || image.type() != CV_8UC1 || image.cols > INT16_MAX ||
-        image.rows > INT16_MAX || !(request.scaleFactor > 1))
-        return nullptr;
-    constexpr float largestFactor = 1000; // keeps the scale a whole number
-    const GrayPlane picture = {image.data, image.cols, image.rows, static_cast<int>(image.step[0])};
-    const SearchSettings settings = {
-        static_cast<int>(std::min(request.scaleFactor, largestFactor) * 1024 + 0.5f),
-        request.minNeighbors, request.minSize, request.maxSize};
-    if (request.mode == 0)
-        return MBLBPDetectMultiScale_Multiview_st(picture, views, settings);
-    if (request.mode == 1)
-        return MBLBPDetectMultiScale_Multiview_mt(
-            picture, views, settings,
-            {std::clamp(request.parts, 0, 10), std::clamp(request.pause, 1, 20)});
-    return nullptr;
-}
-
-int Detect(std::vector<cv::Rect> &faces, const cv::Mat &image, const std::vector<View> &views,
-           const Request &request)
-{
-    const std::unique_ptr<FaceRects> found = Search(image, views, request);
+    if (image.empty() || image.type() != CV_8UC1)
+        return -1;
+    const std::unique_ptr<FaceRects> found =
+        search(image.data, image.cols, image.rows, static_cast<int>(image.step[0]), settings...);
     if (!found || found->count == 0)
         return -1;
     faces.clear();
@@ -60,21 +32,21 @@ int Detect(std::vector<cv::Rect> &faces, const cv::Mat &image, const std::vector
 int FaceDetectFrontal(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                       int minNeighbors, int minSize, int maxSize, int mode, int parts, int pause)
 {
-    return Detect(faces, image, frontalViews,
-                  {scaleFactor, minNeighbors, minSize, maxSize, mode, parts, pause});
+    return Detect(panscan_frontal, faces, image, scaleFactor, minNeighbors, minSize, maxSize, mode,
+                  parts, pause);
 }
 
 int FaceDetectMultiview(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                         int minNeighbors, int minSize, int maxSize, int mode, int parts, int pause)
 {
-    return Detect(faces, image, multiviewViews,
-                  {scaleFactor, minNeighbors, minSize, maxSize, mode, parts, pause});
+    return Detect(panscan_multiview, faces, image, scaleFactor, minNeighbors, minSize, maxSize,
+                  mode, parts, pause);
 }
 
 int FaceDetectMultiviewReinforce(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                                  int minNeighbors, int minSize, int maxSize, int mode, int parts,
                                  int pause)
 {
-    return Detect(faces, image, reinforcedViews,
-                  {scaleFactor, minNeighbors, minSize, maxSize, mode, parts, pause});
+    return Detect(panscan_multiview_reinforce, faces, image, scaleFactor, minNeighbors, minSize,
+                  maxSize, mode, parts, pause);
 }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <cstdio>
 
 namespace
 {
@@ -54,6 +55,13 @@ private:
     std::vector<std::array<int, 256>> m_scores;
 };
 
+bool Require(bool holds, const char *function, const char *complaint)
+{
+    if (!holds)
+        std::fprintf(stderr, "%s: %s", function, complaint);
+    return holds;
+}
+
 FaceRectEntry HitAt(int x, int y, const GrayPlane &plane, const MBLBPCascade_ &cascade,
                     const PlaneOrigin &origin)
 {
@@ -71,21 +79,33 @@ FaceRectEntry HitAt(int x, int y, const GrayPlane &plane, const MBLBPCascade_ &c
 
 } // namespace
 
+Size createSize(int width, int height)
+{
+    return {width, height};
+}
+
 void myIntegral(const GrayPlane &plane, int *sums, int stride)
 {
+    if (!Require(plane.pixels && sums, __func__, "NULL pointer.\n") ||
+        !Require(plane.width > 0 && plane.height > 0 && plane.step > 0, __func__,
+                 "Invalid image size.\n"))
+        return;
     const cv::Mat pixels(plane.height, plane.width, CV_8U, const_cast<uint8_t *>(plane.pixels),
                          plane.step);
     cv::Mat out(plane.height + 1, plane.width + 1, CV_32S, sums, stride * sizeof(int));
     cv::integral(pixels, out, CV_32S);
 }
 
-std::vector<detect::PatternCorners> UpdateCascade(const MBLBPCascade_ &cascade, const int *sums,
+std::vector<detect::PatternCorners> UpdateCascade(const MBLBPCascade_ *cascade, const int *sums,
                                                   int stride)
 {
+    if (!Require(sums, __func__, "Null integral image pointer") ||
+        !Require(cascade, __func__, "Invalid cascade classifier"))
+        return {};
     std::vector<detect::PatternCorners> corners;
-    for (int s = 0; s < cascade.stageCount; s++)
-        for (int i = 0; i < cascade.stages[s].weakCount; i++) {
-            const MBLBPWeak &weak = cascade.stages[s].weaks[i];
+    for (int s = 0; s < cascade->stageCount; s++)
+        for (int i = 0; i < cascade->stages[s].weakCount; i++) {
+            const MBLBPWeak &weak = cascade->stages[s].weaks[i];
             corners.push_back(detect::LocatePattern(
                 {weak.x, weak.y, weak.cellWidth, weak.cellHeight}, sums, stride));
         }
@@ -110,29 +130,33 @@ bool PassesStages(const MBLBPCascade_ &cascade, int firstStage,
     return true;
 }
 
-void MBLBPDetectSingleScale(const GrayPlane &plane, const MBLBPCascade_ &cascade, int scanStep,
-                            const PlaneOrigin &origin, FaceRects &hits)
+void MBLBPDetectSingleScale(const GrayPlane &plane, const MBLBPCascade_ *cascade, Size scanStep,
+                            const PlaneOrigin &origin, FaceRects *hits)
 {
-    const int columns = plane.width - cascade.windowWidth - 1;
-    const int rows = plane.height - cascade.windowHeight - 1;
-    if (columns <= 0 || rows <= 0 || cascade.stageCount == 0)
+    if (!Require(plane.pixels, __func__, "Null image pointer\n") ||
+        !Require(cascade, __func__, "Invalid classifier cascade\n") ||
+        !Require(hits, __func__, "Invalid facerects\n"))
+        return;
+    const int columns = plane.width - cascade->windowWidth - 1;
+    const int rows = plane.height - cascade->windowHeight - 1;
+    if (columns <= 0 || rows <= 0 || cascade->stageCount == 0)
         return;
     const int stride = plane.width + 1;
     std::vector<int> sums(static_cast<size_t>(stride) * (plane.height + 1));
     myIntegral(plane, sums.data(), stride);
     const std::vector<detect::PatternCorners> corners = UpdateCascade(cascade, sums.data(), stride);
 
-    const int windows = (columns + scanStep - 1) / scanStep;
-    FirstStage first(cascade.stages[0], corners.data(), windows, scanStep);
-    const detect::PatternCorners *later = corners.data() + cascade.stages[0].weakCount;
-    for (int y = 0; y < rows; y += scanStep) {
+    const int windows = (columns + scanStep.width - 1) / scanStep.width;
+    FirstStage first(cascade->stages[0], corners.data(), windows, scanStep.width);
+    const detect::PatternCorners *later = corners.data() + cascade->stages[0].weakCount;
+    for (int y = 0; y < rows; y += scanStep.height) {
         const ptrdiff_t row = static_cast<ptrdiff_t>(stride) * y;
         first.Scan(row);
         for (int i = 0; i < windows; i++) {
             if (!first.Passes(i))
                 i++; // nothing like a face here, nor half a step further on
-            else if (PassesStages(cascade, 1, later, row + ptrdiff_t(i) * scanStep))
-                hits.Append(HitAt(i * scanStep, y, plane, cascade, origin));
+            else if (PassesStages(*cascade, 1, later, row + ptrdiff_t(i) * scanStep.width))
+                hits->Append(HitAt(i * scanStep.width, y, plane, *cascade, origin));
         }
     }
 }

@@ -1,15 +1,14 @@
 #include "face/detect/triscan/mtc_extractor.h"
 
-#include <cstdio>
-
 namespace
 {
 
 template <typename... Source>
-std::shared_ptr<Net<float>> ReadNet(Source... source)
+bool ReadNet(std::shared_ptr<Net<float>> &net, Source... source)
 {
     NetRecords records;
-    return records.Read(source...) ? records.Build() : nullptr;
+    net = records.Read(source...) ? records.Build() : nullptr;
+    return net != nullptr;
 }
 
 // Four corrections and two probabilities for each position of a colour picture.
@@ -25,15 +24,13 @@ bool IsStage(const std::shared_ptr<Net<float>> &net)
 
 MTCExtractor::MTCExtractor(const char *path)
 {
-    const std::unique_ptr<std::FILE, int (*)(std::FILE *)> file(std::fopen(path, "rb"),
-                                                                std::fclose);
-    if (file)
-        Init(file.get());
+    if (const ModelFile file = OpenModelFile(path))
+        InitPNet(file.get()) && InitRNet(file.get()) && InitONet(file.get());
 }
 
 MTCExtractor::MTCExtractor(const unsigned char **cursor, const unsigned char *end)
 {
-    Init(cursor, end);
+    InitPNetBuffer(cursor, end) && InitRNetBuffer(cursor, end) && InitONetBuffer(cursor, end);
 }
 
 MTCExtractor::~MTCExtractor()
@@ -41,12 +38,34 @@ MTCExtractor::~MTCExtractor()
     DestroyPtr();
 }
 
-template <typename... Source>
-void MTCExtractor::Init(Source... source)
+bool MTCExtractor::InitPNet(std::FILE *file)
 {
-    // Behind a damaged record nothing can be read.
-    if ((pnet = ReadNet(source...)) && (rnet = ReadNet(source...)))
-        onet = ReadNet(source...);
+    return ReadNet(pnet, file);
+}
+
+bool MTCExtractor::InitRNet(std::FILE *file)
+{
+    return ReadNet(rnet, file);
+}
+
+bool MTCExtractor::InitONet(std::FILE *file)
+{
+    return ReadNet(onet, file);
+}
+
+bool MTCExtractor::InitPNetBuffer(Cursor cursor, const unsigned char *end)
+{
+    return ReadNet(pnet, cursor, end);
+}
+
+bool MTCExtractor::InitRNetBuffer(Cursor cursor, const unsigned char *end)
+{
+    return ReadNet(rnet, cursor, end);
+}
+
+bool MTCExtractor::InitONetBuffer(Cursor cursor, const unsigned char *end)
+{
+    return ReadNet(onet, cursor, end);
 }
 
 bool MTCExtractor::IsComplete() const

@@ -19,7 +19,14 @@ public:
     std::shared_ptr<Net<float>> pnet, rnet, onet;
 
 private:
-    template <typename... Source>
-    void Init(Source... source);
+    using Cursor = const unsigned char **;
+
+    // Each reads the next network; false when it is damaged, and nothing can be read behind it.
+    bool InitPNet(std::FILE *file);
+    bool InitRNet(std::FILE *file);
+    bool InitONet(std::FILE *file);
+    bool InitPNetBuffer(Cursor cursor, const unsigned char *end);
+    bool InitRNetBuffer(Cursor cursor, const unsigned char *end);
+    bool InitONetBuffer(Cursor cursor, const unsigned char *end);
     void DestroyPtr();
 };

@@ -3,7 +3,6 @@
 #include "face/detect/triscan/mtcnn.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <exception>
 #include <memory>
 
@@ -32,10 +31,8 @@ cv::Rect WithinImage(const FaceRect &face, const cv::Mat &image)
 
 int YvFaceDetDLCreate(const char *path, void *&handle)
 {
-    std::FILE *const file = path ? std::fopen(path, "rb") : nullptr;
-    if (!file)
+    if (!path || !OpenModelFile(path))
         return kBadArgument;
-    std::fclose(file);
     try {
         auto detector = std::make_unique<MTCNN>(path);
         if (!detector->IsComplete())

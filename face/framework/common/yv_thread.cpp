@@ -35,10 +35,16 @@ int CYvThread::Start()
 
 void ThreadFunc(YvThreadPtr pThread)
 {
-    pThread->ThreadEntity();
+    pThread->RunToEnd();
 }
 
 void CYvThread::ThreadEntity()
+{
+    m_bStatus = YvThread_Running;
+    RunToEnd();
+}
+
+void CYvThread::RunToEnd()
 {
     Run();
     m_bStatus = YvThread_Exited;
@@ -46,7 +52,7 @@ void CYvThread::ThreadEntity()
 
 void CYvThread::Run()
 {
-    CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "CYvThread::Run, Exiting...");
+    YV_LOG("CYvThread::Run, Exiting...");
     m_bStatus = YvThread_Stopping;
 }
 

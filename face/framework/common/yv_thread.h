@@ -38,8 +38,12 @@ public:
 
     bool IsExited() const { return m_bStatus == YvThread_Exited; }
     bool IsRunning() const { return m_bStatus == YvThread_Running; }
-    void ThreadEntity(); // what the thread does
+    void ThreadEntity(); // runs it on the caller's thread
     YvThreadPtr shared_from_this();
+
+private:
+    friend void ThreadFunc(YvThreadPtr pThread);
+    void RunToEnd();
 
 protected:
     std::atomic<EYvThreadStatus> m_bStatus{YvThread_Init};

@@ -38,7 +38,7 @@ long CYvTimerMgr::registerTimer(YvTimerHandlePtr handle, ETimerType type, void *
         return id;
     } catch (const std::exception &error) {
         m_mapTimerInfo.erase(id);
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "std exception: %s", error.what());
+        YV_LOG("std exception: %s", error.what());
         return -1;
     }
 }
@@ -49,9 +49,7 @@ void CYvTimerMgr::cancelTimer(long &timerID)
     const auto found = m_mapTimerInfo.find(timerID);
     if (found == m_mapTimerInfo.end()) {
         if (CYvLogImpl::m_YvLogLevel > 0)
-            CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__,
-                                   "[CYvTimerMgr::cancelTimer]Unable to find the timer id(%ld)",
-                                   timerID);
+            YV_LOG("[CYvTimerMgr::cancelTimer]Unable to find the timer id(%ld)", timerID);
         return;
     }
     // The id may be a member of the timer, which goes with the last of these.

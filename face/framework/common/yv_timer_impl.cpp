@@ -50,8 +50,7 @@ void CYvTimerImpl::timeOut(const boost::system::error_code &error)
         return;
     const PTime now = boost::posix_time::microsec_clock::universal_time();
     if (error == boost::asio::error::operation_aborted) {
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__,
-                               "[CYvTimerImpl::timeOut]Timer(%ld) has been cancelled!", m_lTimerID);
+        YV_LOG("[CYvTimerImpl::timeOut]Timer(%ld) has been cancelled!", m_lTimerID);
         return;
     }
     Call();
@@ -67,6 +66,6 @@ void CYvTimerImpl::Call()
     try {
         m_pHandle->OnTime(m_pArg);
     } catch (const std::exception &error) {
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "std exception: %s", error.what());
+        YV_LOG("std exception: %s", error.what());
     }
 }

@@ -6,8 +6,10 @@
 #include <boost/uuid/string_generator.hpp>
 #include <boost/uuid/uuid_io.hpp>
 #include <cctype>
+#include <chrono>
 #include <cstdio>
 #include <cstring>
+#include <thread>
 #include <unistd.h>
 
 namespace
@@ -158,8 +160,7 @@ void CYvUtil::IntToTwoByte(int value, unsigned char *bytes, int index)
 
 void CYvUtil::SleepMs(int ms)
 {
-    const timespec duration{ms / 1000, ms % 1000 * 1000000L};
-    nanosleep(&duration, nullptr);
+    std::this_thread::sleep_for(std::chrono::milliseconds(ms));
 }
 
 void CYvUtil::localtime_s(struct tm *_Tm, const time_t *_Time)

@@ -71,6 +71,17 @@ Descriptor OpenToRead(const std::string &path)
     return Descriptor(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
 }
 
+void WriteWhole(const std::string &path, const char *data, size_t size, bool append)
+{
+    if (!append) {
+        ReplaceFile(path, data, size, SafeFile::Disk::DoNotWait);
+        return;
+    }
+    const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666));
+    if (file >= 0)
+        WriteAll(file, data, size);
+}
+
 std::string AddressText(const sockaddr *address)
 {
     char text[INET6_ADDRSTRLEN] = "";
@@ -130,21 +141,14 @@ void CYvUtil::ReadFileData(const std::string &strPath, unsigned char *&pFileData
 
 void CYvUtil::WriteFileData(const std::string &strPath, std::string &strFileData, bool bAppend)
 {
-    WriteFileData(strPath, strFileData.data(), int(strFileData.size()), bAppend);
+    WriteWhole(strPath, strFileData.data(), strFileData.size(), bAppend);
 }
 
 void CYvUtil::WriteFileData(const std::string &strPath, const char *szFileData, int iSize,
                             bool bAppend)
 {
-    if (!bAppend) {
-        SafeFile file(strPath);
-        if (file.Write(szFileData, size_t(iSize)))
-            file.Commit(SafeFile::Existing::Replace, SafeFile::Disk::DoNotWait);
-        return;
-    }
-    const Descriptor file(open(strPath.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666));
-    if (file >= 0)
-        WriteAll(file, szFileData, size_t(iSize));
+    if (iSize >= 0)
+        WriteWhole(strPath, szFileData, size_t(iSize), bAppend);
 }
 
 std::string CYvUtil::GetMacByIp(const std::string &strIp)

@@ -25,12 +25,10 @@ void RemoveDateFolder(const fs::path &folder)
     boost::system::error_code error;
     const bool isFolder = fs::symlink_status(folder, error).type() == fs::directory_file;
     if (!isFolder || !DateOf(folder)) {
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "%s is no date folder, it stays",
-                               folder.c_str());
+        YV_LOG("%s is no date folder, it stays", folder.c_str());
         return;
     }
     fs::remove_all(folder, error);
     if (error)
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, "%s can't be removed: %s",
-                               folder.c_str(), error.message().c_str());
+        YV_LOG("%s can't be removed: %s", folder.c_str(), error.message().c_str());
 }

@@ -17,12 +17,6 @@ namespace
 
 constexpr int kDayMs = 24 * 60 * 60 * 1000;
 
-template <typename... Arguments>
-void Log(int line, const char *format, Arguments... arguments)
-{
-    CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, line, format, arguments...);
-}
-
 // The last time that the hour began, in UTC.
 PTime LastStartOf(int hour)
 {
@@ -80,9 +74,8 @@ void CYvFileRotateThread::CreateTask(const std::string &strLabel, const std::str
         task->SetTimerID(registerTimer(shared_from_this(), TIMER_LOOP, reinterpret_cast<void *>(id),
                                        kDayMs, LastStartOf(iClock)));
     }
-    Log(__LINE__,
-        "[CYvFileRotateThread::createTask]strLogDir=%s, iDateLabel=%d, iClock=%d, rotateId=%d",
-        strLogDir.c_str(), iDateLabel, iClock, int(id));
+    YV_LOG("[CYvFileRotateThread::createTask]strLogDir=%s, iDateLabel=%d, iClock=%d, rotateId=%d",
+           strLogDir.c_str(), iDateLabel, iClock, int(id));
 }
 
 void CYvFileRotateThread::Run()
@@ -101,7 +94,7 @@ void CYvFileRotateThread::ScanDir()
             if (IsRunning())
                 task->ScanDir(counts);
         } catch (const std::exception &error) {
-            Log(__LINE__, "[CYvFileRotateThread::ScanDir]Catch std exception: %s", error.what());
+            YV_LOG("[CYvFileRotateThread::ScanDir]Catch std exception: %s", error.what());
         }
     }
     m_bScaning = false;
@@ -125,7 +118,7 @@ void CYvFileRotateThread::AddFile(const std::string &strLabel, const fs::path &f
             }
         }
     } catch (const std::exception &failure) {
-        Log(__LINE__, "[CYvFileRotateThread::AddFile]Catch std exception: %s", failure.what());
+        YV_LOG("[CYvFileRotateThread::AddFile]Catch std exception: %s", failure.what());
     }
 }
 
@@ -136,10 +129,10 @@ void CYvFileRotateThread::OnTime(void *pArg)
         const std::lock_guard<std::mutex> lock(m_lock);
         const auto found = m_mapFileRotateInfo.find(id);
         if (found == m_mapFileRotateInfo.end())
-            Log(__LINE__, "[CYvFileRotateThread::OnTime]failed to find the rotateId[%ld]", id);
+            YV_LOG("[CYvFileRotateThread::OnTime]failed to find the rotateId[%ld]", id);
         else
             found->second->CheckDate();
     } catch (const std::exception &error) {
-        Log(__LINE__, "[CYvFileRotateThread::OnTime]Catch std exception: %s", error.what());
+        YV_LOG("[CYvFileRotateThread::OnTime]Catch std exception: %s", error.what());
     }
 }

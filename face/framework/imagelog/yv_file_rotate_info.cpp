@@ -17,12 +17,6 @@ namespace
 constexpr int kEntriesBetweenPauses = 10000;
 constexpr int kPauseMs = 10;
 
-template <typename... Arguments>
-void Log(int line, const char *format, Arguments... arguments)
-{
-    CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, line, format, arguments...);
-}
-
 bool IsRunning()
 {
     return CYvFileRotateThread::Instance()->IsRunning();
@@ -61,11 +55,11 @@ uint64_t CYvDateDirInfo::ScanDir(int &iCounts)
                 return IsRunning();
             });
         } catch (const std::exception &error) {
-            Log(__LINE__, "[CYvDateDirInfo::ScanDir]Catch std exception: %s", error.what());
+            YV_LOG("[CYvDateDirInfo::ScanDir]Catch std exception: %s", error.what());
         }
         if (CYvLogImpl::m_YvLogLevel > 0)
-            Log(__LINE__, "[CYvDateDirInfo::ScanDir]dir=%s, totalSize=%llu", dir.c_str(),
-                static_cast<unsigned long long>(size));
+            YV_LOG("[CYvDateDirInfo::ScanDir]dir=%s, totalSize=%llu", dir.c_str(),
+                   static_cast<unsigned long long>(size));
         m_lTotalFileSize += size;
     }
     return m_lTotalFileSize;
@@ -83,7 +77,7 @@ uint64_t CYvDateDirInfo::AddFile(uint64_t lFileSize, const fs::path &datePath)
                 return true;
             });
         } catch (const std::exception &error) {
-            Log(__LINE__, "[CYvDateDirInfo::AddFile]Catch std exception: %s", error.what());
+            YV_LOG("[CYvDateDirInfo::AddFile]Catch std exception: %s", error.what());
         }
     }
     m_lTotalFileSize += added;
@@ -93,7 +87,7 @@ uint64_t CYvDateDirInfo::AddFile(uint64_t lFileSize, const fs::path &datePath)
 uint64_t CYvDateDirInfo::Remove()
 {
     for (const fs::path &dir : m_vDirs) {
-        Log(__LINE__, "Remove directory[%s]", dir.c_str());
+        YV_LOG("Remove directory[%s]", dir.c_str());
         RemoveDateFolder(dir);
     }
     return m_lTotalFileSize;
@@ -144,9 +138,8 @@ std::vector<fs::path> CYvFileRotateInfo::FoldersAboveDates() const
                 if (fs::is_directory(entry.symlink_status()))
                     next.push_back(entry.path());
                 else if (CYvLogImpl::m_YvLogLevel > 0)
-                    Log(__LINE__,
-                        "[CYvFileRotateInfo::ScanDir]%s is not a directory, ingnore it...",
-                        entry.path().c_str());
+                    YV_LOG("[CYvFileRotateInfo::ScanDir]%s is not a directory, ingnore it...",
+                           entry.path().c_str());
             }
         }
         folders = std::move(next);
@@ -164,14 +157,12 @@ void CYvFileRotateInfo::ScanDateFolder(const fs::path &folder)
             return;
         const auto date = DateOf(entry.path());
         if (!date || !fs::is_directory(entry.symlink_status())) {
-            Log(__LINE__,
-                "[CYvFileRotateInfo::ScanDir]%s is not a directory named by date, leave it",
-                entry.path().c_str());
+            YV_LOG("[CYvFileRotateInfo::ScanDir]%s is not a directory named by date, leave it",
+                   entry.path().c_str());
         } else if (IsExpired(*date)) {
-            Log(__LINE__,
-                "[CYvFileRotateInfo::ScanDir]%s is an expired directory[maxSaveDay=%d], remove "
-                "it...",
-                entry.path().c_str(), m_iMaxSaveDay);
+            YV_LOG("[CYvFileRotateInfo::ScanDir]%s is an expired directory[maxSaveDay=%d], remove "
+                   "it...",
+                   entry.path().c_str(), m_iMaxSaveDay);
             RemoveDateFolder(entry.path());
         } else {
             auto &info = m_mapDateDirInfo[*date];
@@ -209,8 +200,8 @@ void CYvFileRotateInfo::CheckSize()
 
 void CYvFileRotateInfo::CheckDate()
 {
-    Log(__LINE__, "[CYvFileRotateInfo::CheckDate]logDir[%s], maxSaveDay[%d]", m_strLogDir.c_str(),
-        m_iMaxSaveDay);
+    YV_LOG("[CYvFileRotateInfo::CheckDate]logDir[%s], maxSaveDay[%d]", m_strLogDir.c_str(),
+           m_iMaxSaveDay);
     while (!m_mapDateDirInfo.empty() && IsExpired(m_mapDateDirInfo.begin()->first))
         RemoveOldest();
 }

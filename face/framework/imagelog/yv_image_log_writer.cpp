@@ -61,9 +61,7 @@ void CYvImageLogWriter::WriteFile(const char *pFileName, const char *pData, int 
     if (!pFileName || !pData || iLen <= 0)
         return;
     const fs::path path = m_curDir / pFileName;
-    SafeFile file(path.string());
-    if (file.Write(pData, size_t(iLen)))
-        file.Commit(SafeFile::Existing::Replace, SafeFile::Disk::DoNotWait);
+    ReplaceFile(path.string(), pData, size_t(iLen), SafeFile::Disk::DoNotWait);
     CYvFileRotateThread::Instance()->AddFile(m_strLabel, path, path.parent_path().parent_path());
 }
 
@@ -81,8 +79,6 @@ void CYvImageLogWriter::WriteFile(const char *pFileName, const cv::Mat &cvImage)
         if (cv::imencode(fs::path(pFileName).extension().string(), cvImage, data))
             WriteFile(pFileName, reinterpret_cast<const char *>(data.data()), int(data.size()));
     } catch (const std::exception &error) { // no such format, or no picture
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__,
-                               "[CYvImageLogWriter::WriteFile]Catch std exception: %s",
-                               error.what());
+        YV_LOG("[CYvImageLogWriter::WriteFile]Catch std exception: %s", error.what());
     }
 }

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 #include <ctime>
+#include <filesystem>
 #include <log4cpp/Category.hh>
 #include <log4cpp/PatternLayout.hh>
 #include <log4cpp/RollingFileAppender.hh>
@@ -58,7 +59,8 @@ void CYvLogImpl::YvInitLog(const std::string &strLogDir, int MaxFileSize, int Ma
 void CYvLogImpl::InitLog4cppLog()
 {
     const std::lock_guard<std::mutex> lock(m_logMutex);
-    const std::string path = m_strLogDir + "/" + m_strLogFilePrefix + ".log";
+    const std::string path =
+        (std::filesystem::path(m_strLogDir) / m_strLogFilePrefix).string() + ".log";
     auto *layout = new log4cpp::PatternLayout;
     layout->setConversionPattern("%d: %p %c %x: %m%n");
     auto *appender =

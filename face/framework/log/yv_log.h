@@ -49,3 +49,6 @@ public:
 private:
     static void WriteDayBanner();
 };
+
+// A line from here: YV_LOG("%d left", count)
+#define YV_LOG(...) CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__, __VA_ARGS__)

@@ -8,8 +8,15 @@ std::string &CYvLogStrStreamBuf::Text()
     return text;
 }
 
+bool &CYvLogStrStreamBuf::IsFrozen()
+{
+    thread_local bool isFrozen = false;
+    return isFrozen;
+}
+
 int CYvLogStrStreamBuf::sync()
 {
+    freeze(false);
     std::string text;
     text.swap(Text());
     if (!text.empty())
@@ -19,6 +26,8 @@ int CYvLogStrStreamBuf::sync()
 
 CYvLogStrStreamBuf::int_type CYvLogStrStreamBuf::overflow(int_type character)
 {
+    if (IsFrozen())
+        return traits_type::eof();
     if (!traits_type::eq_int_type(character, traits_type::eof()))
         Text().push_back(traits_type::to_char_type(character));
     return traits_type::not_eof(character);
@@ -26,6 +35,8 @@ CYvLogStrStreamBuf::int_type CYvLogStrStreamBuf::overflow(int_type character)
 
 std::streamsize CYvLogStrStreamBuf::xsputn(const char *text, std::streamsize size)
 {
+    if (IsFrozen())
+        return 0;
     Text().append(text, static_cast<size_t>(size));
     return size;
 }

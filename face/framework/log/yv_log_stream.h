@@ -9,7 +9,8 @@
 class CYvLogStrStreamBuf : public std::streambuf
 {
 public:
-    size_t pcount() const { return Text().size(); } // waits for this thread's flush
+    size_t pcount() const { return Text().size(); }       // waits for this thread's flush
+    void freeze(bool isFrozen) { IsFrozen() = isFrozen; } // for this thread, until its flush
 
 protected:
     int sync() override;
@@ -18,6 +19,7 @@ protected:
 
 private:
     static std::string &Text();
+    static bool &IsFrozen(); // takes no more text
 };
 
 class CYvLogOSteam : public std::ostream
@@ -25,6 +27,7 @@ class CYvLogOSteam : public std::ostream
 public:
     CYvLogOSteam() : std::ostream(nullptr) { std::ostream::rdbuf(&m_strBuf); }
     virtual CYvLogStrStreamBuf *rdbuf() { return &m_strBuf; }
+    void freeze(bool isFrozen) { m_strBuf.freeze(isFrozen); }
     size_t pcount() const { return m_strBuf.pcount(); }
 
 private:

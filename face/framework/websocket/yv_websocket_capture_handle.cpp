@@ -7,12 +7,6 @@
 namespace
 {
 
-template <typename... Arguments>
-void Log(int line, const char *format, Arguments... arguments)
-{
-    CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, line, format, arguments...);
-}
-
 const CYvCaptureConnInfo &AsClient(const std::shared_ptr<CYvWebSocketConnInfo> &record)
 {
     return static_cast<const CYvCaptureConnInfo &>(*record); // only this class adds records
@@ -25,17 +19,17 @@ void CYvWebSocketCaptureHandle::procMessage(const action &a)
     if (a.type == ACTION_SUBSCRIBE) {
         const std::lock_guard<std::mutex> lock(m_connection_lock);
         m_connections.push_back(std::make_shared<CYvCaptureConnInfo>(a.hdl));
-        Log(__LINE__, "[ACTION_SUBSCRIBE]Current connection: %lu", m_connections.size());
+        YV_LOG("[ACTION_SUBSCRIBE]Current connection: %lu", m_connections.size());
     } else if (a.type == ACTION_UNSUBSCRIBE) {
         bool closeCamera = false, release = false;
         deleteConn(a.hdl, closeCamera, release);
         postDisConn(closeCamera, release);
         const std::lock_guard<std::mutex> lock(m_connection_lock);
-        Log(__LINE__, "[ACTION_UNSUBSCRIBE]Current connection: %lu", m_connections.size());
+        YV_LOG("[ACTION_UNSUBSCRIBE]Current connection: %lu", m_connections.size());
     } else if (a.type == ACTION_MESSAGE) {
         procCaptureMsg(a);
     } else {
-        Log(__LINE__, "[CYvWebSocketCaptureHandle::procMessage]Unknown action type...");
+        YV_LOG("[CYvWebSocketCaptureHandle::procMessage]Unknown action type...");
     }
 }
 
@@ -69,10 +63,9 @@ void CYvWebSocketCaptureHandle::changeStatus(connection_hdl hdl, bool bInitStatu
     std::unique_lock<std::mutex> lock(m_connection_lock);
     const bool isKnown = SetState(hdl, bInitStatus, bCameraOpen, iCameraMode);
     lock.unlock();
-    Log(__LINE__,
-        "[CYvWebSocketCaptureHandle::changeStatus]result=%d, bInitStatus=%d, bCameraOpen=%d, "
-        "iCameraMode=%d",
-        isKnown, bInitStatus, bCameraOpen, iCameraMode);
+    YV_LOG("[CYvWebSocketCaptureHandle::changeStatus]result=%d, bInitStatus=%d, bCameraOpen=%d, "
+           "iCameraMode=%d",
+           isKnown, bInitStatus, bCameraOpen, iCameraMode);
 }
 
 void CYvWebSocketCaptureHandle::changeStatus(connection_hdl hdl, bool bInitStatus, bool bCameraOpen,
@@ -84,10 +77,9 @@ void CYvWebSocketCaptureHandle::changeStatus(connection_hdl hdl, bool bInitStatu
     if (isKnown)
         FindNeeds(bIfCloseCamera, bIfUnit);
     lock.unlock();
-    Log(__LINE__,
-        "[CYvWebSocketCaptureHandle::changeStatus]result=%d, bInitStatus=%d, bCameraOpen=%d, "
-        "iCameraMode=%d, bIfCloseCamera=%d, bIfUnit=%d",
-        isKnown, bInitStatus, bCameraOpen, iCameraMode, bIfCloseCamera, bIfUnit);
+    YV_LOG("[CYvWebSocketCaptureHandle::changeStatus]result=%d, bInitStatus=%d, bCameraOpen=%d, "
+           "iCameraMode=%d, bIfCloseCamera=%d, bIfUnit=%d",
+           isKnown, bInitStatus, bCameraOpen, iCameraMode, bIfCloseCamera, bIfUnit);
 }
 
 void CYvWebSocketCaptureHandle::deleteConn(connection_hdl hdl, bool &bIfCloseCamera, bool &bIfUnit)
@@ -101,6 +93,6 @@ void CYvWebSocketCaptureHandle::deleteConn(connection_hdl hdl, bool &bIfCloseCam
     if (isKnown)
         FindNeeds(bIfCloseCamera, bIfUnit);
     lock.unlock();
-    Log(__LINE__, "[CYvWebSocketCaptureHandle::deleteConn]result=%d, bIfCloseCamera=%d, bIfUnit=%d",
-        isKnown, bIfCloseCamera, bIfUnit);
+    YV_LOG("[CYvWebSocketCaptureHandle::deleteConn]result=%d, bIfCloseCamera=%d, bIfUnit=%d",
+           isKnown, bIfCloseCamera, bIfUnit);
 }

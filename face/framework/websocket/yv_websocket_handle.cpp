@@ -21,12 +21,6 @@ constexpr size_t kCostOfAMessage = 512;             // besides its text
 constexpr rlim_t kSpareDescriptors = 64;            // for the log, cameras and files
 constexpr size_t kShownText = 32;
 
-template <typename... Arguments>
-void Log(int line, const char *format, Arguments... arguments)
-{
-    CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, line, format, arguments...);
-}
-
 // What the log may tell of a message: its command and size, not the pictures of people.
 std::string Summary(const std::string &text)
 {
@@ -76,7 +70,7 @@ bool CYvWebSocketHandle::init()
         m_WebSocketServer.start_accept();
         return true;
     } catch (const std::exception &error) {
-        Log(__LINE__, "CYvWebSocketHandle::init failed, err[%s]", error.what());
+        YV_LOG("CYvWebSocketHandle::init failed, err[%s]", error.what());
         return false;
     }
 }
@@ -121,10 +115,10 @@ void CYvWebSocketHandle::run()
             m_WebSocketServer.run();
             isDone = true;
         } catch (const std::exception &error) {
-            Log(__LINE__, "WebSocket Server exited with message:[%s]", error.what());
+            YV_LOG("WebSocket Server exited with message:[%s]", error.what());
         }
     }
-    Log(__LINE__, "io thread exited...");
+    YV_LOG("io thread exited...");
 }
 
 bool CYvWebSocketHandle::stop()
@@ -150,7 +144,7 @@ void CYvWebSocketHandle::waitThreadDone()
             if (thread)
                 thread->join();
         } catch (const std::exception &error) {
-            Log(__LINE__, "waitThreadDone failed, err[%s]", error.what());
+            YV_LOG("waitThreadDone failed, err[%s]", error.what());
         }
     }
 }
@@ -175,21 +169,20 @@ void CYvWebSocketHandle::onOpen(connection_hdl hdl)
 {
     Queue({ACTION_SUBSCRIBE, hdl});
     if (CYvLogImpl::m_YvLogLevel > 0)
-        Log(__LINE__, "CYvWebSocketHandle::onOpen");
+        YV_LOG("CYvWebSocketHandle::onOpen");
 }
 
 void CYvWebSocketHandle::onClose(connection_hdl hdl)
 {
     Queue({ACTION_UNSUBSCRIBE, hdl});
     if (CYvLogImpl::m_YvLogLevel > 0)
-        Log(__LINE__, "CYvWebSocketHandle::onClose");
+        YV_LOG("CYvWebSocketHandle::onClose");
 }
 
 void CYvWebSocketHandle::onMessage(connection_hdl hdl, message_ptr msg)
 {
     if (CYvLogImpl::m_YvLogLevel > 0)
-        Log(__LINE__, "CYvWebSocketHandle::onMessage, msg[%s]",
-            Summary(msg->get_payload()).c_str());
+        YV_LOG("CYvWebSocketHandle::onMessage, msg[%s]", Summary(msg->get_payload()).c_str());
     Queue({ACTION_MESSAGE, hdl, msg});
 }
 
@@ -271,15 +264,15 @@ void CYvWebSocketHandle::procMessage()
             if (event.type != ACTION_NONE)
                 procMessage(event);
         } catch (const std::exception &error) {
-            Log(__LINE__, "procMessage exception:[%s]", error.what());
+            YV_LOG("procMessage exception:[%s]", error.what());
         }
     }
-    Log(__LINE__, "procMessage thread exited...");
+    YV_LOG("procMessage thread exited...");
 }
 
 void CYvWebSocketHandle::procMessage(const action &)
 {
-    Log(__LINE__, "[CYvWebSocketHandle::procMessage]Not implement");
+    YV_LOG("[CYvWebSocketHandle::procMessage]Not implement");
 }
 
 // ---- To the clients
@@ -296,8 +289,7 @@ void CYvWebSocketHandle::sendMsg(connection_hdl hdl, const std::string &strMsg)
         reason = error.what();
     }
     if (!reason.empty())
-        Log(__LINE__, "Send response failed, data[%s], err[%s]", Summary(strMsg).c_str(),
-            reason.c_str());
+        YV_LOG("Send response failed, data[%s], err[%s]", Summary(strMsg).c_str(), reason.c_str());
 }
 
 size_t CYvWebSocketHandle::unreadBytes(connection_hdl hdl)

@@ -14,11 +14,6 @@ namespace
 
 constexpr int kPollMs = 20;
 
-void Log(int line, const std::string &text)
-{
-    CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, line, "%s", text.c_str());
-}
-
 // For whoever started the service; also through a pipe at once.
 void Tell(const std::string &text)
 {
@@ -81,12 +76,12 @@ int CYvWebSocketMainCtrl::initialize(bool bRunAsService)
     }
     CYvLogImpl::YvInitLog(settings.m_strLogPath, settings.m_iMaxFileSize,
                           settings.m_iMaxFileRolling, settings.m_iDebugLevel, "websocket");
-    Log(__LINE__, BuildBanner());
+    YV_LOG("%s", BuildBanner().c_str());
     if (!CYvWebSocketServer::getInstance()->init()) {
         Tell("Failed to initialize websocket server!");
         return -1;
     }
-    Log(__LINE__, "CYvFaceCaptureMainCtrl Initialize successfully!");
+    YV_LOG("CYvFaceCaptureMainCtrl Initialize successfully!");
     return 0;
 }
 
@@ -98,7 +93,7 @@ void CYvWebSocketMainCtrl::run()
         "Websocket server started, Port[" +
         std::to_string(CYvWebSocketServerCfg::getInstance()->m_iWebServerPort) + "]";
     Tell(started);
-    Log(__LINE__, started);
+    YV_LOG("%s", started.c_str());
 
     while (!m_bExitProcess)
         CYvUtil::SleepMs(kPollMs);
@@ -107,6 +102,6 @@ void CYvWebSocketMainCtrl::run()
     server.waitThreadDone();
     CYvWebSocketServer::destory(); // its handler may have threads of its own
     Tell("Websocket server stopped!");
-    Log(__LINE__, "Websocket server stopped!");
+    YV_LOG("Websocket server stopped!");
     CYvLogImpl::YvUnInit();
 }

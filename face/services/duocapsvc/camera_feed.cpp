@@ -60,8 +60,7 @@ void CameraFeed::Read()
                 continue;
             }
         } catch (const std::exception &error) {
-            CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__,
-                                   "[CameraFeed::Read]Catch std exception: %s", error.what());
+            YV_LOG("[CameraFeed::Read]Catch std exception: %s", error.what());
         }
         // Unplugged, perhaps: it may come back.
         std::this_thread::sleep_for(kPauseAfterFailure);

@@ -57,12 +57,11 @@ void CYvFaceDoubleCaptureHandle::procCaptureMsg(const action &a)
 
 std::string CYvFaceDoubleCaptureHandle::Answer(connection_hdl hdl, std::string_view request)
 {
-    constexpr size_t kLongestCommand = 64;
     const Fields fields = SplitRequest(request);
     for (const Command &command : kCommands)
         if (command.name == fields[0] && command.arguments + 1 == fields.size())
             return (this->*command.run)(hdl, fields);
-    return MakeReply(fields[0].substr(0, kLongestCommand), FCD_BAD_ARGUMENT);
+    return RefuseUnknown(request, FCD_BAD_ARGUMENT);
 }
 
 std::string CYvFaceDoubleCaptureHandle::InitCapture(connection_hdl hdl, const Fields &fields)

@@ -20,7 +20,6 @@ namespace
 {
 
 constexpr size_t kReplySize = 65536; // holds about a thousand faces
-constexpr size_t kLongestCommand = 64;
 
 class ClientRecord : public CYvWebSocketConnInfo
 {
@@ -28,11 +27,6 @@ public:
     using CYvWebSocketConnInfo::CYvWebSocketConnInfo;
     bool m_bInited = false;
 };
-
-void LogCount(int line, const char *event, size_t count)
-{
-    CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, line, "[%s]Current connection: %lu", event, count);
-}
 
 using Fields = std::vector<std::string_view>;
 
@@ -141,18 +135,17 @@ void CYvFaceRecStandAloneHandle::procMessage(const action &a)
     if (a.type == ACTION_SUBSCRIBE) {
         const std::lock_guard<std::mutex> lock(m_connection_lock);
         m_connections.push_back(std::make_shared<ClientRecord>(a.hdl));
-        LogCount(__LINE__, "ACTION_SUBSCRIBE", m_connections.size());
+        YV_LOG("[ACTION_SUBSCRIBE]Current connection: %lu", m_connections.size());
     } else if (a.type == ACTION_UNSUBSCRIBE) {
         const std::lock_guard<std::mutex> lock(m_connection_lock);
         m_connections.remove_if(
             [&](const auto &record) { return IsSameConnection(record->m_hdl, a.hdl); });
         ReleaseUnused();
-        LogCount(__LINE__, "ACTION_UNSUBSCRIBE", m_connections.size());
+        YV_LOG("[ACTION_UNSUBSCRIBE]Current connection: %lu", m_connections.size());
     } else if (a.type == ACTION_MESSAGE) {
         sendMsg(a.hdl, Answer(a.hdl, a.msg->get_payload()));
     } else {
-        CYvLogImpl::YvWriteLog(EYvLogNone, __FILE__, __LINE__,
-                               "[CYvWebSocketHandle::procMessage]Unknown action type...");
+        YV_LOG("[CYvWebSocketHandle::procMessage]Unknown action type...");
     }
 }
 
@@ -164,8 +157,7 @@ std::string CYvFaceRecStandAloneHandle::Answer(connection_hdl hdl, std::string_v
     for (const auto &command : kCommands)
         if (command.name == fields[0] && command.arguments + 1 == fields.size())
             return command.run(fields);
-    // Not a whole picture, should somebody send one without a command.
-    return MakeReply(fields[0].substr(0, kLongestCommand), FR_BAD_ARGUMENT);
+    return RefuseUnknown(request, FR_BAD_ARGUMENT);
 }
 
 int CYvFaceRecStandAloneHandle::SetInitialised(connection_hdl hdl, bool isInitialised)

@@ -96,6 +96,13 @@ class FaceMatchService(ServiceTest):
                         ("fr_detection_ws",), ("fr_unknown_ws", 1), ("",)):
             self.assertEqual(client.ask(*refused), ["-1"])
 
+    def test_answers_what_is_no_command(self):
+        self.start()
+        client = self.client()
+        for sent, repeated in ((b"\xff\xd8\xff a picture", ""), ("照" * 30, "照" * 21)):
+            client.wait(client.socket.send(sent))
+            self.assertEqual(client.receive(), [repeated, "-1"])
+
     def test_keeps_the_engine_for_whoever_needs_it(self):
         self.start()
         one, other = self.client(), self.client()

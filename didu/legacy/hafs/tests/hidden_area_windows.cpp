@@ -122,6 +122,11 @@ void TryEverything(const char *program)
           "copy over a file");
     Succeed(HAFS_CopyHostFileToHA(device, "copy.bin", "\\copy"), "copy in");
     remove("copy.bin");
+    const wchar_t foreign[] = L"k\u00F6pie.bin";
+    char inCodePage[64];
+    WideCharToMultiByte(CP_ACP, 0, foreign, -1, inCodePage, sizeof inCodePage, nullptr, nullptr);
+    Succeed(HAFS_CopyHAFileToHost(device, "\\copy", inCodePage), "copy to a foreign name");
+    Check(DeleteFileW(foreign), "foreign name");
     Check(Read(device, "\\copy") == content, "copied content");
 
     // Others work beside this one, and one dies over it.

@@ -18,6 +18,11 @@ struct Change
     Files after; // files that are other ones then
 };
 
+void PrintTo(const Change &change, std::ostream *out)
+{
+    *out << change.name;
+}
+
 const std::string kNone = "none";
 
 void Store(int device, const char16_t *path, const std::string &content, unsigned long flags,

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstring>
 #include <random>
 #include <semaphore.h>
 #include <sys/shm.h>
@@ -16,9 +17,14 @@ namespace
 
 using std::chrono::milliseconds;
 
+// Other tests mustn't touch what belongs to this key in /tmp.
+const std::string kSerial = "sharing " + std::to_string(getpid());
+const std::string kSharedName = "SDFAFS_MEM_MAPING_MUTEX_F9921C8FB68A_" + kSerial;
+
 class OlderSharing : public OlderAreaTest
 {
 public:
+    OlderSharing() : OlderAreaTest(1 << 18, kSerial) {}
     static int ConnectedDevice()
     {
         char list[64];
@@ -28,6 +34,15 @@ public:
         return HAFS_ConnectDev(list, &device) == HAFS_SUCCESS ? device : -1;
     }
 };
+
+int RemoveAll(const char *folder)
+{
+    int removed = 0;
+    for (const auto &entry : std::filesystem::directory_iterator(folder))
+        if (entry.path().string().find(kSharedName) != std::string::npos)
+            removed += std::filesystem::remove(entry.path());
+    return removed;
+}
 
 bool IsStored(int device, const std::u16string &path, const std::string &content)
 {
@@ -158,33 +173,37 @@ TEST_F(OlderSharing, AKeyThatWasChangedElsewhereIsReadAnew)
 TEST_F(OlderSharing, WhatCleanersDeleteIsMadeAnew)
 {
     // Logging out removes a user's memory segments and semaphores, /tmp is cleaned now and then.
-    const std::string name = "SDFAFS_MEM_MAPING_MUTEX_F9921C8FB68A_0102";
     ASSERT_EQ(Write(u"\\a", Content(kCluster)), HAFS_SUCCESS);
     void *file = nullptr;
     ASSERT_EQ(HAFS_OpenFile(device, u"\\a", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
-    const auto removeAll = [&](const char *folder) {
-        int removed = 0;
-        for (const auto &entry : std::filesystem::directory_iterator(folder))
-            if (entry.path().string().find(name) != std::string::npos)
-                removed += std::filesystem::remove(entry.path());
-        return removed;
-    };
-    EXPECT_EQ(removeAll("/tmp"), 1);
+    EXPECT_EQ(RemoveAll("/tmp"), 1);
     ASSERT_EQ(Write(u"\\b", Content(kCluster, 2)), HAFS_SUCCESS);
-    EXPECT_EQ(removeAll("/dev/shm"), 1); // the semaphore
+    EXPECT_EQ(RemoveAll("/dev/shm"), 1); // the semaphore
     ASSERT_EQ(Write(u"\\c", Content(kCluster, 3)), HAFS_SUCCESS);
-    EXPECT_EQ(removeAll("/run/lock") + removeAll("/tmp") + removeAll("/dev/shm"), 3);
+    EXPECT_EQ(RemoveAll("/run/lock") + RemoveAll("/tmp") + RemoveAll("/dev/shm"), 3);
     HAFS_SetFilePos(file, HAFS_FROM_END, 0);
     EXPECT_EQ(WriteTo(file, Content(kCluster, 4)), HAFS_SUCCESS);
     EXPECT_EQ(HAFS_CloseFile(file), HAFS_SUCCESS);
     EXPECT_TRUE(Read(u"\\a") == Content(kCluster) + Content(kCluster, 4));
     EXPECT_TRUE(Read(u"\\b") == Content(kCluster, 2));
     EXPECT_TRUE(Read(u"\\c") == Content(kCluster, 3));
+}
 
-    // The last user takes everything along but the lock.
-    HAFS_DisconnectDev(device);
-    EXPECT_EQ(removeAll("/tmp") + removeAll("/dev/shm"), 0);
-    EXPECT_EQ(removeAll("/run/lock"), 1);
+TEST_F(OlderSharing, ATableThatWasGivenUpIsNotBelieved)
+{
+    const std::string keyFile = "/tmp/" + kSharedName, kept = folder / "kept";
+    ASSERT_EQ(link(keyFile.c_str(), kept.c_str()), 0) << strerror(errno);
+    ASSERT_EQ(unlink(keyFile.c_str()), 0);
+    // The first that needs a new table can't fill it.
+    key->Plan({KeyFault::Status, 0xFF08, 0x6F00, 2});
+    EXPECT_NE(Write(u"\\file", "x"), HAFS_SUCCESS);
+    ASSERT_EQ(Write(u"\\file", Content(3 * kCluster)), HAFS_SUCCESS);
+    // The old file leads to the old table.
+    std::filesystem::rename(kept, keyFile);
+    ASSERT_EQ(Write(u"\\other", Content(3 * kCluster, 2)), HAFS_SUCCESS);
+    EXPECT_TRUE(Read(u"\\file") == Content(3 * kCluster));
+    EXPECT_TRUE(Read(u"\\other") == Content(3 * kCluster, 2));
+    ExpectSound();
 }
 
 TEST_F(OlderSharing, FilesEndWithTheirConnection)
@@ -203,6 +222,9 @@ TEST_F(OlderSharing, FilesEndWithTheirConnection)
     EXPECT_EQ(HAFS_DisconnectDev(device), HAFS_UNKNOWN_ERROR);
     EXPECT_EQ(HAFS_CloseFile(file), HAFS_INVALID_PARAMETER);
     EXPECT_EQ(HAFS_FindNextFile(find, &entry), HAFS_INVALID_PARAMETER);
+    // The last user takes everything along but the lock.
+    EXPECT_EQ(RemoveAll("/tmp") + RemoveAll("/dev/shm"), 0);
+    EXPECT_EQ(RemoveAll("/run/lock"), 1);
 
     // A key that comes back under its name is another connection.
     Connect();
@@ -219,7 +241,7 @@ TEST_F(OlderSharing, WhatOlderProgramsHaveOnlyInMemoryIsKept)
 {
     // Older copies of the library change the shared table first, and the key when a file is closed.
     ASSERT_EQ(Write(u"\\file", "x"), HAFS_SUCCESS); // cluster 1
-    const std::string keyFile = "/tmp/SDFAFS_MEM_MAPING_MUTEX_F9921C8FB68A_01020A0B0C0D0E01";
+    const std::string keyFile = "/tmp/" + kSharedName;
     const int segment = shmget(ftok(keyFile.c_str(), 0x3A5F), 0, 0666);
     auto *const table = static_cast<uint32_t *>(shmat(segment, nullptr, 0));
     ASSERT_NE(table, reinterpret_cast<uint32_t *>(-1)) << keyFile;
@@ -241,8 +263,7 @@ TEST_F(OlderSharing, WhatOlderProgramsHaveOnlyInMemoryIsKept)
 
 TEST_F(OlderSharing, OlderProgramsAreWaitedFor)
 {
-    const std::string name = "SDFAFS_MEM_MAPING_MUTEX_F9921C8FB68A_01020A0B0C0D0E01";
-    sem_t *const semaphore = sem_open(name.c_str(), 0);
+    sem_t *const semaphore = sem_open(kSharedName.c_str(), 0);
     ASSERT_NE(semaphore, SEM_FAILED);
     ASSERT_EQ(sem_trywait(semaphore), 0);
     std::atomic<bool> isDone{false};

@@ -1,3 +1,4 @@
+#include "didu/legacy/jni/skf/event_listener.h"
 #include "didu/legacy/jni/skf/lists.h"
 #include "didu/legacy/jni/skf/records.h"
 
@@ -31,7 +32,10 @@ SKF_NATIVE(jint, WaitForDevEvent)
 
 SKF_NATIVE(void, CancelWaitForDevEvent)(JNIEnv *env, jclass)
 {
-    Native(env, __func__, [](const JavaCall &java) { java.Skf().SKF_CancelWaitForDevEvent(); });
+    Native(env, __func__, [](const JavaCall &java) {
+        java.Skf().SKF_CancelWaitForDevEvent();
+        CancelListener();
+    });
 }
 
 SKF_NATIVE(jobjectArray, EnumDev)(JNIEnv *env, jclass)

@@ -1,12 +1,15 @@
+#include "didu/legacy/jni/skf/event_listener.h"
+
 #include "didu/legacy/jni/skf/native_call.h"
+#include "didu/legacy/skf/events/device_watch.h"
 
 #include <atomic>
-#include <chrono>
 #include <future>
-#include <mutex>
+#include <memory>
 #include <system_error>
 
-// Tells a Java object when keys come and go, on a thread of its own.
+// Tells a Java object when keys come and go, on a thread of its own. That has one watch all the
+// time: what happens while the object is busy is told afterwards.
 
 namespace
 {
@@ -23,10 +26,14 @@ struct Listener
 // call into Java.
 std::mutex &g_mutex = *new std::mutex;
 Listener g_event_listener;
+std::unique_ptr<DeviceWatch> &g_watch = *new std::unique_ptr<DeviceWatch>; // used until the end
+bool g_isCancelled = false;
+
 std::future<void> &g_monitor_thread = *new std::future<void>;
 std::atomic<bool> g_monitor_running{false};
+std::atomic<bool> g_isStopping{false}; // whatever the listener registers meanwhile
 
-void Tell(JNIEnv *env, const char *name, ULONG event)
+void Tell(JNIEnv *env, const DeviceEvent &event)
 {
     jobject object = nullptr;
     jmethodID method = nullptr;
@@ -37,15 +44,54 @@ void Tell(JNIEnv *env, const char *name, ULONG event)
         object = env->NewLocalRef(g_event_listener.object); // it may be replaced meanwhile
         method = g_event_listener.onDeviceEvent;
     }
-    const jstring text = env->NewStringUTF(name);
-    if (text)
-        env->CallVoidMethod(object, method, text, static_cast<jint>(event));
+    const jstring name = env->NewStringUTF(event.id.c_str());
+    if (name)
+        env->CallVoidMethod(object, method, name, static_cast<jint>(event.code));
     if (env->ExceptionCheck()) {
         env->ExceptionDescribe();
         env->ExceptionClear();
     }
-    env->DeleteLocalRef(text);
+    env->DeleteLocalRef(name);
     env->DeleteLocalRef(object);
+}
+
+// As a daemon: a program may end without unregistering.
+class AttachedThread
+{
+public:
+    AttachedThread()
+    {
+        if (g_jvm.load()->AttachCurrentThreadAsDaemon(reinterpret_cast<void **>(&env), nullptr) !=
+            JNI_OK)
+            env = nullptr;
+    }
+    ~AttachedThread()
+    {
+        if (env)
+            g_jvm.load()->DetachCurrentThread();
+    }
+    AttachedThread(const AttachedThread &) = delete;
+    AttachedThread &operator=(const AttachedThread &) = delete;
+
+    JNIEnv *env = nullptr;
+};
+
+bool IsRunning()
+{
+    return g_monitor_running && !g_isStopping;
+}
+
+void SetWatch(std::unique_ptr<DeviceWatch> next)
+{
+    const std::lock_guard<std::mutex> lock(g_mutex);
+    g_watch.swap(next);
+    g_isCancelled = false;
+}
+
+bool IsCancelled()
+{
+    const std::lock_guard<std::mutex> lock(g_mutex);
+    return g_isCancelled;
 }
 
 thread_local bool t_isMonitor = false; // listeners may unregister while they are told something
@@ -53,19 +99,19 @@ thread_local bool t_isMonitor = false; // listeners may unregister while they ar
 void monitorDeviceEventsProc()
 {
     t_isMonitor = true;
-    JNIEnv *env = nullptr;
-    // As a daemon: a program may end without unregistering.
-    if (g_jvm.load()->AttachCurrentThreadAsDaemon(reinterpret_cast<void **>(&env), nullptr) !=
-        JNI_OK)
-        return;
-    while (g_monitor_running) {
-        char name[256] = "";
-        ULONG length = sizeof name, event = 0;
-        const ULONG result = FindProvider()->SKF_WaitForDevEvent(name, &length, &event);
-        if (g_monitor_running && result == SAR_OK)
-            Tell(env, name, event);
+    const AttachedThread thread;
+    while (thread.env && IsRunning()) {
+        std::vector<DeviceEvent> events = g_watch->Look();
+        if (IsCancelled()) {
+            SetWatch(std::make_unique<DeviceWatch>()); // the old one has come to its end
+            events.emplace_back();
+        }
+        for (const DeviceEvent &event : events)
+            if (IsRunning())
+                Tell(thread.env, event);
+        if (IsRunning())
+            g_watch->Wait();
     }
-    g_jvm.load()->DetachCurrentThread();
 }
 
 void Replace(JNIEnv *env, const Listener &next)
@@ -80,25 +126,28 @@ void Replace(JNIEnv *env, const Listener &next)
         env->DeleteGlobalRef(old);
 }
 
-// A thread that waits for its end is woken again and again: it may not have begun to wait when the
-// first cancel came.
 void Stop()
 {
-    constexpr std::chrono::milliseconds kPatience(100);
-    g_monitor_running = false;
     if (!g_monitor_thread.valid())
         return;
-    do
-        FindProvider()->SKF_CancelWaitForDevEvent();
-    while (g_monitor_thread.wait_for(kPatience) != std::future_status::ready);
-    g_monitor_thread.get();
+    g_isStopping = true;
+    {
+        const std::lock_guard<std::mutex> lock(g_mutex);
+        g_watch->Interrupt();
+    }
+    g_monitor_thread.wait();
+    g_monitor_thread = {};
+    SetWatch(nullptr);
+    g_monitor_running = g_isStopping = false;
 }
 
+// From now on nothing is missed.
 void Start()
 {
     if (g_monitor_running)
         return;
     Stop(); // one that its own listener ended
+    SetWatch(std::make_unique<DeviceWatch>());
     g_monitor_running = true;
     try {
         g_monitor_thread = std::async(std::launch::async, monitorDeviceEventsProc);
@@ -110,6 +159,15 @@ void Start()
 std::mutex &g_registration = *new std::mutex; // one at a time
 
 } // namespace
+
+void CancelListener()
+{
+    const std::lock_guard<std::mutex> lock(g_mutex);
+    if (!g_watch)
+        return;
+    g_isCancelled = true;
+    g_watch->Interrupt();
+}
 
 extern "C" JNIEXPORT jint JNICALL JNI_OnLoad(JavaVM *jvm, void *)
 {
@@ -146,8 +204,7 @@ Java_com_middleware_skf_NativeAPI_unregisterDeviceEventListener(JNIEnv *env, jcl
         return;
     }
     const std::lock_guard<std::mutex> lock(g_registration);
-    if (!g_monitor_thread.valid())
-        FindProvider()->SKF_CancelWaitForDevEvent();
+    FindProvider()->SKF_CancelWaitForDevEvent(); // others who wait end, too
     Stop();
     Replace(env, {});
 }

@@ -15,6 +15,7 @@ jobject GetRSAPublicKeyObjec(const JavaCall &java, const RSAPUBLICKEYBLOB &key);
 jobject GetRSAPrivateKeyObjec(const JavaCall &java, const RSAPRIVATEKEYBLOB &key);
 jobject GetExportSessionKeyObjec(const JavaCall &java, HANDLE key, const SecretBytes &wrapped);
 jobject GetECCPublicKeyObjec(const JavaCall &java, const ECCPUBLICKEYBLOB &key);
+jobject GetECCPrivateKeyObjec(const JavaCall &java, const ECCPRIVATEKEYBLOB &key);
 jobject GetECCSignatureObjec(const JavaCall &java, const ECCSIGNATUREBLOB &signature);
 jobject GetECCCipherObjec(const JavaCall &java, const ECCCIPHERBLOB &cipher);
 jobject GetECCExportSessionKeyObjec(const JavaCall &java, HANDLE key, const ECCCIPHERBLOB &wrapped);

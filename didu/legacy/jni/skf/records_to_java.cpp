@@ -116,6 +116,12 @@ jobject GetECCPublicKeyObjec(const JavaCall &java, const ECCPUBLICKEYBLOB &key)
                End(java, key.XCoordinate, length), End(java, key.YCoordinate, length));
 }
 
+jobject GetECCPrivateKeyObjec(const JavaCall &java, const ECCPRIVATEKEYBLOB &key)
+{
+    return New(java, RECORDS "ECCPrivateKey", "(I[B)V", static_cast<jint>(key.BitLen),
+               End(java, key.PrivateKey, BytesOf(key.BitLen)));
+}
+
 jobject GetECCSignatureObjec(const JavaCall &java, const ECCSIGNATUREBLOB &signature)
 {
     return New(java, RECORDS "ECCSignature", "([B[B)V", End(java, signature.r, kEccNumber),

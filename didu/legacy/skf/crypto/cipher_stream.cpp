@@ -15,7 +15,7 @@ const EVP_CIPHER *Cipher(const CipherChoice &choice)
     const bool isEcb = choice.mode == CipherChoice::Ecb;
     switch (choice.algorithm) {
     case kTokenSm4:
-        return isEcb                             ? EVP_sm4_ecb()
+        return isEcb                              ? EVP_sm4_ecb()
                : choice.mode == CipherChoice::Cbc ? EVP_sm4_cbc()
                                                   : EVP_sm4_ofb();
     case kTokenAes256:
@@ -40,17 +40,17 @@ SecretBytes CipherKey(const CipherChoice &choice, const SecretBytes &key)
 } // namespace
 
 CipherStream::CipherStream(const Token &token, const CipherChoice &choice,
-                           std::optional<uint8_t> session, const SecretBytes &key,
+                           std::shared_ptr<KeyOnCard> onCard, const SecretBytes &key,
                            const Start &start)
-    : m_choice(choice), m_session(session), m_encrypts(start.encrypts), m_pads(start.pads)
+    : m_choice(choice), m_onCard(std::move(onCard)), m_encrypts(start.encrypts), m_pads(start.pads)
 {
     if (choice.mode != CipherChoice::Ecb) {
         Require(start.vector.size == choice.Block());
         m_vector = start.vector.Copy();
     }
-    if (session) {
+    if (m_onCard) {
         Require(choice.mode != CipherChoice::Ofb); // no card does that
-        ZNCryptSymCryptInit(token, OnCard(), m_vector);
+        BeginOnCard(token);
         return;
     }
     m_cipher.reset(Made(EVP_CIPHER_CTX_new()));
@@ -62,12 +62,20 @@ CipherStream::CipherStream(const Token &token, const CipherChoice &choice,
 
 CardCipher CipherStream::OnCard() const
 {
-    return {*m_session, static_cast<CardCipher::Mode>(m_choice.mode), m_encrypts};
+    return {m_onCard->session, static_cast<CardCipher::Mode>(m_choice.mode), m_encrypts};
+}
+
+void CipherStream::BeginOnCard(const Token &token)
+{
+    m_run = ++m_onCard->runs;
+    ZNCryptSymCryptInit(token, OnCard(), m_vector);
 }
 
 void CipherStream::Process(const Token &token, uint8_t *blocks, size_t length, Part part)
 {
-    if (m_session) {
+    if (m_onCard) {
+        if (m_run != m_onCard->runs)
+            BeginOnCard(token);
         const auto crypt = part == Part::Last ? ZNCryptSymCryptFinal : ZNCryptSymCryptUpdate;
         const SecretBytes result = crypt(token, OnCard(), m_vector, {blocks, length});
         std::copy(result.begin(), result.end(), blocks);

@@ -3,11 +3,19 @@
 #include "didu/legacy/skf/crypto/algorithms.h"
 #include "didu/legacy/skf/crypto/openssl.h"
 
-#include <optional>
+#include <memory>
+
+// A session in which the card has a key. It serves one run at a time: whoever finds that another
+// one came in between begins again where he was.
+struct KeyOnCard
+{
+    uint8_t session;
+    unsigned runs = 0; // begun so far
+};
 
 // One run of a cipher, from its start value to the last block, over any number of pieces: on the
-// host, or on the card for algorithms that only the card has. Bytes that don't fill a block wait for
-// the next piece or the end.
+// host, or on the card for algorithms that only the card has. Bytes that don't fill a block wait
+// for the next piece or the end.
 class CipherStream
 {
 public:
@@ -17,9 +25,9 @@ public:
         bool pads;
         ByteView vector; // ignored by ECB
     };
-    // With the session in which the card has the key, or with the key itself. SAR_INVALIDPARAMERR for
-    // a vector of the wrong length.
-    CipherStream(const Token &token, const CipherChoice &choice, std::optional<uint8_t> session,
+    // With the key that the card has, or with its bytes. SAR_INVALIDPARAMERR for a vector of the
+    // wrong length.
+    CipherStream(const Token &token, const CipherChoice &choice, std::shared_ptr<KeyOnCard> onCard,
                  const SecretBytes &key, const Start &start);
 
     // The bytes written to `output`: up to the input's length and one block. Both may be the same
@@ -39,10 +47,12 @@ private:
         Last
     };
     CardCipher OnCard() const;
+    void BeginOnCard(const Token &token);
     void Process(const Token &token, uint8_t *blocks, size_t length, Part part);
 
     const CipherChoice m_choice;
-    const std::optional<uint8_t> m_session;
+    const std::shared_ptr<KeyOnCard> m_onCard;
+    unsigned m_run = 0; // there
     const bool m_encrypts, m_pads;
     OpensslCipher m_cipher; // on the host
     SecretBytes m_vector;   // for the card's next piece

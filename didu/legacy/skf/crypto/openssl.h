@@ -1,7 +1,7 @@
 #pragma once
 
-#include "didu/shared/secret_bytes.h"
 #include "didu/legacy/skf/core/result_codes.h"
+#include "didu/shared/secret_bytes.h"
 
 #include <memory>
 #include <openssl/bn.h>
@@ -27,6 +27,7 @@ inline void FreeOpensslBytes(uint8_t *bytes)
 
 using OpensslBytes = std::unique_ptr<uint8_t, OpensslFree<FreeOpensslBytes>>;
 using OpensslNumber = std::unique_ptr<BIGNUM, OpensslFree<BN_clear_free>>;
+using OpensslScratch = std::unique_ptr<BN_CTX, OpensslFree<BN_CTX_free>>;
 using OpensslKey = std::unique_ptr<EVP_PKEY, OpensslFree<EVP_PKEY_free>>;
 using OpensslKeyUse = std::unique_ptr<EVP_PKEY_CTX, OpensslFree<EVP_PKEY_CTX_free>>;
 using OpensslDigest = std::unique_ptr<EVP_MD_CTX, OpensslFree<EVP_MD_CTX_free>>;
@@ -50,6 +51,11 @@ Object *Made(Object *object)
 {
     Require(object != nullptr, SAR_MEMORYERR);
     return object;
+}
+
+inline OpensslNumber Number(const ByteView &bytes)
+{
+    return OpensslNumber(Made(BN_bin2bn(bytes.data, static_cast<int>(bytes.size), nullptr)));
 }
 
 // An SM2 public key; SAR_UNKNOWNERR when the point isn't on the curve.

@@ -11,12 +11,6 @@ namespace
 using Numbers = std::vector<std::pair<const char *, OpensslNumber>>;
 using ParameterBuild = std::unique_ptr<OSSL_PARAM_BLD, OpensslFree<OSSL_PARAM_BLD_free>>;
 using Parameters = std::unique_ptr<OSSL_PARAM, OpensslFree<OSSL_PARAM_free>>;
-using Scratch = std::unique_ptr<BN_CTX, OpensslFree<BN_CTX_free>>;
-
-OpensslNumber Number(const ByteView &bytes)
-{
-    return OpensslNumber(Made(BN_bin2bn(bytes.data, static_cast<int>(bytes.size), nullptr)));
-}
 
 // The last half of a modulus' length is that of its primes.
 template <size_t Size>
@@ -64,13 +58,14 @@ SecretBytes Run(const OpensslKey &key, int (*begin)(EVP_PKEY_CTX *), Operation o
 
 SecretBytes PublicOperation(const RSAPUBLICKEYBLOB &key, int padding, const ByteView &input)
 {
-    return Run(OpensslKeyOf(key), EVP_PKEY_encrypt_init, EVP_PKEY_encrypt, padding, input, SAR_FAIL);
+    return Run(OpensslKeyOf(key), EVP_PKEY_encrypt_init, EVP_PKEY_encrypt, padding, input,
+               SAR_FAIL);
 }
 
 // From the primes and the public exponent
 OpensslNumber PrivateExponent(const RSAPRIVATEKEYBLOB &key)
 {
-    const Scratch scratch(Made(BN_CTX_new()));
+    const OpensslScratch scratch(Made(BN_CTX_new()));
     const OpensslNumber prime1 = Number(PrimeSized(key.Prime1, key.BitLen));
     const OpensslNumber prime2 = Number(PrimeSized(key.Prime2, key.BitLen));
     OpensslNumber order(Made(BN_new()));
@@ -78,8 +73,8 @@ OpensslNumber PrivateExponent(const RSAPRIVATEKEYBLOB &key)
                 BN_mul(order.get(), prime1.get(), prime2.get(), scratch.get()) &&
                 !BN_is_zero(order.get()) && !BN_is_negative(order.get()),
             SAR_RSADECERR);
-    OpensslNumber exponent(BN_mod_inverse(nullptr, Number(key.PublicExponent).get(), order.get(),
-                                          scratch.get()));
+    OpensslNumber exponent(
+        BN_mod_inverse(nullptr, Number(key.PublicExponent).get(), order.get(), scratch.get()));
     Require(exponent != nullptr, SAR_RSADECERR);
     return exponent;
 }
@@ -158,8 +153,8 @@ SecretBytes RsaPrivateOperation(const RSAPRIVATEKEYBLOB &key, const ByteView &nu
         for (size_t i = 0; i < std::size(parts); ++i)
             numbers.emplace_back(kNames[i], Number(parts[i]));
     const OpensslKey made = MakeKey(numbers, EVP_PKEY_KEYPAIR, SAR_RSADECERR);
-    SecretBytes result = Run(made, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt, RSA_NO_PADDING, number,
-                             SAR_RSADECERR);
+    SecretBytes result =
+        Run(made, EVP_PKEY_decrypt_init, EVP_PKEY_decrypt, RSA_NO_PADDING, number, SAR_RSADECERR);
     // Numbers that don't belong together give something else.
     Require(Run(made, EVP_PKEY_encrypt_init, EVP_PKEY_encrypt, RSA_NO_PADDING, result,
                 SAR_RSADECERR) == number,

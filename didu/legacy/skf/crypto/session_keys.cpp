@@ -41,7 +41,7 @@ HANDLE Sym_ImportKey(const DeviceCall &call, const CipherChoice &choice, const B
         return SessionKeys().Add(std::move(info));
     OpenSession onCard(call.token, CardSession::Key,
                        ZNCryptImportPlainSymKey(call.token, choice.algorithm, info->bKey));
-    info->ulSymSession = onCard.Number();
+    info->onCard = std::make_shared<KeyOnCard>(KeyOnCard{onCard.Number()});
     const HANDLE handle = SessionKeys().Add(std::move(info));
     onCard.Keep();
     return handle;
@@ -53,7 +53,7 @@ HANDLE SymAddInfo(const DeviceCall &call, const CipherChoice &choice, uint8_t se
     auto info = std::make_shared<SYM_KEY_INFO>();
     info->hDev = call.handle;
     info->choice = choice;
-    info->ulSymSession = session;
+    info->onCard = std::make_shared<KeyOnCard>(KeyOnCard{session});
     const HANDLE handle = SessionKeys().Add(std::move(info));
     onCard.Keep();
     return handle;
@@ -63,7 +63,7 @@ void Sym_AlgInit(const Token &token, SYM_KEY_INFO &key, const CipherStream::Star
 {
     key.waiting.reset();
     key.isFinished = false;
-    CipherStream stream(token, key.choice, key.ulSymSession, key.bKey, start);
+    CipherStream stream(token, key.choice, key.onCard, key.bKey, start);
     key.stream.emplace(std::move(stream));
 }
 

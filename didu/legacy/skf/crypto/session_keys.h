@@ -3,6 +3,8 @@
 #include "didu/legacy/skf/core/call.h"
 #include "didu/legacy/skf/crypto/cipher_stream.h"
 
+#include <optional>
+
 // The session keys and MACs behind callers' handles. A key lies here, or in a session of the card
 // when only that can use it.
 
@@ -10,8 +12,8 @@ struct SYM_KEY_INFO
 {
     DEVHANDLE hDev;
     CipherChoice choice;
-    SecretBytes bKey;                    // empty when the card alone has it
-    std::optional<uint8_t> ulSymSession; // on the card
+    SecretBytes bKey;                  // empty when the card alone has it
+    std::shared_ptr<KeyOnCard> onCard; // null when the host does everything
 
     std::optional<CipherStream> stream; // since Sym_AlgInit
 

@@ -1,6 +1,7 @@
 #include "didu/legacy/skf/crypto/sm2.h"
 
-#include "didu/legacy/skf/crypto/openssl.h"
+#include "didu/legacy/skf/crypto/digests.h"
+#include "didu/legacy/skf/crypto/sm2_points.h"
 
 #include <algorithm>
 #include <climits>
@@ -28,10 +29,6 @@ constexpr uint8_t kCurveNumbers[] = {
     0xBC, 0x37, 0x36, 0xA2, 0xF4, 0xF6, 0x77, 0x9C, 0x59, 0xBD, 0xCE, 0xE3, 0x6B, 0x69, 0x21, 0x53,
     0xD0, 0xA9, 0x87, 0x7C, 0xC6, 0x2A, 0x47, 0x40, 0x02, 0xDF, 0x32, 0xE5, 0x21, 0x39, 0xF0, 0xA0};
 
-constexpr uint8_t kOrder[] = {0xFF, 0xFF, 0xFF, 0xFE, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF,
-                              0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0x72, 0x03, 0xDF, 0x6B, 0x21, 0xC6,
-                              0x05, 0x2B, 0x53, 0xBB, 0xF4, 0x09, 0x39, 0xD5, 0x41, 0x23};
-
 // A cipher as OpenSSL has it
 struct Sm2Cipher
 {
@@ -50,11 +47,6 @@ void FreeCipher(Sm2Cipher *cipher)
 }
 using CipherRecord = std::unique_ptr<Sm2Cipher, OpensslFree<FreeCipher>>;
 using SignatureRecord = std::unique_ptr<ECDSA_SIG, OpensslFree<ECDSA_SIG_free>>;
-
-OpensslNumber Number(const ByteView &bytes)
-{
-    return OpensslNumber(Made(BN_bin2bn(bytes.data, static_cast<int>(bytes.size), nullptr)));
-}
 
 void AppendNumber(SecretBytes &to, const BIGNUM *number)
 {
@@ -156,10 +148,10 @@ OpensslKey OpensslKeyOf(const ByteView &point)
     static EVP_PKEY *lastKey = nullptr;
     const std::lock_guard<std::mutex> lock(mutex);
     if (!lastKey || !(point == lastPoint)) {
-        OpensslKey key =
-            MakeKey(EVP_PKEY_PUBLIC_KEY,
-                    OSSL_PARAM_construct_octet_string(
-                        OSSL_PKEY_PARAM_PUB_KEY, const_cast<uint8_t *>(point.data), point.size));
+        SecretBytes whole = WholePointString(point);
+        OpensslKey key = MakeKey(
+            EVP_PKEY_PUBLIC_KEY,
+            OSSL_PARAM_construct_octet_string(OSSL_PKEY_PARAM_PUB_KEY, whole.data(), whole.size()));
         lastPoint = point.Copy();
         EVP_PKEY_free(lastKey);
         lastKey = key.release();
@@ -187,25 +179,36 @@ SecretBytes tcm_ecc_decrypt(const ByteView &cipher, const ByteView &privateKey)
 {
     Require(cipher.size > kSm2CipherOverhead && cipher.size <= INT_MAX / 2);
     const OpensslKeyUse use = UseOf(PrivateKey(privateKey));
+    const SecretBytes point = WholePointString(cipher.First(kPointString));
     const SecretBytes der = FromCardForm(cipher);
     SecretBytes text(der.size());
     size_t length = text.size();
     Require(EVP_PKEY_decrypt_init(use.get()) > 0, SAR_UNKNOWNERR);
-    Require(EVP_PKEY_decrypt(use.get(), text.data(), &length, der.data(), der.size()) > 0,
-            SAR_INDATAERR);
+    if (EVP_PKEY_decrypt(use.get(), text.data(), &length, der.data(), der.size()) <= 0)
+        Fail(tcm_ecc_is_point_valid(point) ? SAR_INDATAERR : SAR_UNKNOWNERR);
     text.resize(length);
     Require(length == cipher.size - kSm2CipherOverhead && !IsReadable(cipher, text),
             SAR_UNKNOWNERR);
     return text;
 }
 
+// Between 0 and the order less 1. With that one OpenSSL would look for a signature without end.
+static bool CanSign(const ByteView &privateKey)
+{
+    const OpensslNumber next = Number(privateKey);
+    return !BN_is_zero(next.get()) && BN_add_word(next.get(), 1) &&
+           BN_cmp(next.get(), EC_GROUP_get0_order(SM2Curve())) < 0;
+}
+
 SecretBytes tcm_ecc_signature(const ByteView &digest, const ByteView &privateKey)
 {
     Require(digest.size >= 1 && digest.size <= INT_MAX);
+    Require(CanSign(privateKey), SAR_UNKNOWNERR);
     // Longer and shorter ones count as the number that they are.
-    const std::unique_ptr<BN_CTX, OpensslFree<BN_CTX_free>> scratch(Made(BN_CTX_new()));
+    const OpensslScratch scratch(Made(BN_CTX_new()));
     const OpensslNumber number = Number(digest);
-    Require(BN_nnmod(number.get(), number.get(), Number(kOrder).get(), scratch.get()) == 1,
+    Require(BN_nnmod(number.get(), number.get(), EC_GROUP_get0_order(SM2Curve()), scratch.get()) ==
+                1,
             SAR_MEMORYERR);
     SecretBytes signedNumber;
     AppendNumber(signedNumber, number.get());
@@ -249,22 +252,6 @@ void tcm_ecc_verify(const ByteView &digest, const ByteView &signature, const Byt
             SAR_INDATAERR);
 }
 
-SecretBytes tcm_ecc_point_from_privatekey(const ByteView &privateKey)
-{
-    Require(privateKey.size >= 1 && privateKey.size <= kNumber);
-    const std::unique_ptr<EC_GROUP, OpensslFree<EC_GROUP_free>> curve(
-        Made(EC_GROUP_new_by_curve_name(NID_sm2)));
-    const std::unique_ptr<EC_POINT, OpensslFree<EC_POINT_free>> point(
-        Made(EC_POINT_new(curve.get())));
-    SecretBytes bytes(kPointString);
-    Require(EC_POINT_mul(curve.get(), point.get(), Number(privateKey).get(), nullptr, nullptr,
-                         nullptr) &&
-                EC_POINT_point2oct(curve.get(), point.get(), POINT_CONVERSION_UNCOMPRESSED,
-                                   bytes.data(), bytes.size(), nullptr) == kPointString,
-            SAR_UNKNOWNERR);
-    return bytes;
-}
-
 SecretBytes tcm_get_usrinfo_value(const ByteView &identity, const ByteView &publicKey)
 {
     Require(identity.size >= 1 && identity.size <= kLongestIdentity);
@@ -280,8 +267,14 @@ SecretBytes tcm_get_usrinfo_value(const ByteView &identity, const ByteView &publ
     Append(all, identity);
     Append(all, kCurveNumbers);
     Append(all, ByteView(point).From(1));
-    SecretBytes value(kSm2Digest);
-    Require(EVP_Digest(all.data(), all.size(), value.data(), nullptr, EVP_sm3(), nullptr) > 0,
-            SAR_MEMORYERR);
-    return value;
+    return DigestOf(SGD_SM3, all);
+}
+
+SecretBytes tcm_get_message_hash(const ByteView &message, const ByteView &identity,
+                                 const ByteView &publicKey)
+{
+    Digest digest(SGD_SM3);
+    digest.Update(tcm_get_usrinfo_value(identity, publicKey));
+    digest.Update(message);
+    return digest.Final();
 }

@@ -19,8 +19,8 @@ void CloseOnCard(DEVHANDLE device, CardSession kind, uint8_t session)
 bool CloseKey(HANDLE handle)
 {
     const std::shared_ptr<SYM_KEY_INFO> key = SessionKeys().Remove(handle);
-    if (key && key->ulSymSession)
-        CloseOnCard(key->hDev, CardSession::Key, *key->ulSymSession);
+    if (key && key->onCard)
+        CloseOnCard(key->hDev, CardSession::Key, key->onCard->session);
     return key != nullptr;
 }
 

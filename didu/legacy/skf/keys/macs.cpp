@@ -64,14 +64,14 @@ ULONG SKF_MacInit(HANDLE hKey, const BLOCKCIPHERPARAM *pMacParam, HANDLE *phMac)
         const KeyCall call(hKey);
         CipherChoice choice = call.key.choice;
         choice.mode = CipherChoice::Cbc;
-        *phMac = Macs().Add(std::make_shared<MAC_KEY_INFO>(
-            MAC_KEY_INFO{hKey,
-                         {call.token,
-                          choice,
-                          call.key.ulSymSession,
-                          call.key.bKey,
-                          {true, false, {pMacParam->IV, kMac}}},
-                         {}}));
+        *phMac = Macs().Add(
+            std::make_shared<MAC_KEY_INFO>(MAC_KEY_INFO{hKey,
+                                                        {call.token,
+                                                         choice,
+                                                         call.key.onCard,
+                                                         call.key.bKey,
+                                                         {true, false, {pMacParam->IV, kMac}}},
+                                                        {}}));
     });
 }
 

@@ -54,7 +54,8 @@ SecretBytes ExportFromCard(const KeyCall &call, const SecretBytes &point)
 {
     SecretBytes cipher;
     const uint32_t result = CardResultOf([&] {
-        cipher = ZNCryptSM2ExportSymKey(call.token, *call.key.ulSymSession, ByteView(point).From(1));
+        cipher =
+            ZNCryptSM2ExportSymKey(call.token, call.key.onCard->session, ByteView(point).From(1));
     });
     Require(result == kCardDone, SAR_FAIL);
     return cipher;
@@ -78,7 +79,7 @@ SecretBytes BytesOf(const KeyCall &call)
 // padding.
 SecretBytes Unwrap(const KeyCall &call, const ByteView &wrapped)
 {
-    CipherStream stream(call.token, call.key.choice, call.key.ulSymSession, call.key.bKey,
+    CipherStream stream(call.token, call.key.choice, call.key.onCard, call.key.bKey,
                         {false, wrapped.size != kBlock, {}});
     SecretBytes key(wrapped.size + kBlock);
     key.resize(stream.Update(call.token, wrapped, key.data()));
@@ -97,22 +98,21 @@ SecretBytes Sm2KeyIn(const ByteView &certificate)
 
 ULONG VKF_DigestUpdateWithKey(HANDLE hHash, HANDLE hKey, ULONG ulKeyFormat)
 {
-    return Export(
-        __func__, {{"hHash", hHash}, {"hKey", hKey}, {"ulKeyFormat", ulKeyFormat}}, [&] {
-            Require(hHash && hKey && ulKeyFormat <= kUpperCaseHex);
-            const std::shared_ptr<HASH_ALG_INFO> hash = Digests().Find(hHash);
-            Require(hash && Devices().Find(hash->hDev));
-            const KeyCall call(hKey);
-            hash->digest.Update(Format(BytesOf(call), ulKeyFormat));
-        });
+    return Export(__func__, {{"hHash", hHash}, {"hKey", hKey}, {"ulKeyFormat", ulKeyFormat}}, [&] {
+        Require(hHash && hKey && ulKeyFormat <= kUpperCaseHex);
+        const std::shared_ptr<HASH_ALG_INFO> hash = Digests().Find(hHash);
+        Require(hash && Devices().Find(hash->hDev));
+        const KeyCall call(hKey);
+        hash->digest.Update(Format(BytesOf(call), ulKeyFormat));
+    });
 }
 
 ULONG VKF_ImportKeyWithSessionKey(DEVHANDLE hDev, ULONG ulAlgId, HANDLE hSessionKeyHandle,
                                   const BYTE *pbWrappedData, ULONG ulWrappedLen, HANDLE *phKey)
 {
     return Export(
-        __func__,
-        {{"hDev", hDev}, {"ulAlgId", ulAlgId}, {"hSessionKeyHandle", hSessionKeyHandle}}, [&] {
+        __func__, {{"hDev", hDev}, {"ulAlgId", ulAlgId}, {"hSessionKeyHandle", hSessionKeyHandle}},
+        [&] {
             Require(hDev && hSessionKeyHandle && pbWrappedData && phKey && ulWrappedLen > 0 &&
                     ulWrappedLen % kBlock == 0 && Devices().Find(hDev));
             const SecretBytes key =
@@ -145,8 +145,9 @@ ULONG VKF_ECCEncrypt(DEVHANDLE hDev, const BYTE *pbCert, ULONG ulCertLen, const 
                 pCipherText);
         const DeviceCall call(hDev);
         const SecretBytes point = Sm2KeyIn({pbCert, ulCertLen});
-        OnHost(
-            [&] { FillCipher(*pCipherText, tcm_ecc_encrypt({pbPlainText, ulPlainTextLen}, point)); });
+        OnHost([&] {
+            FillCipher(*pCipherText, tcm_ecc_encrypt({pbPlainText, ulPlainTextLen}, point));
+        });
     });
 }
 
@@ -157,9 +158,8 @@ ULONG VKF_ECCVerify(DEVHANDLE hDev, const BYTE *pbCert, ULONG ulCertLen, const B
         Require(hDev && pbCert && ulCertLen > 0 && pbData && ulDataLen > 0 && pSignature);
         const DeviceCall call(hDev);
         const SecretBytes point = Sm2KeyIn({pbCert, ulCertLen});
-        Digest digest(SGD_SM3);
-        digest.Update(tcm_get_usrinfo_value(g_defaultIdentity, point));
-        digest.Update({pbData, ulDataLen});
-        OnHost([&] { tcm_ecc_verify(digest.Final(), SignatureIn(*pSignature), point); });
+        const SecretBytes digest =
+            tcm_get_message_hash({pbData, ulDataLen}, g_defaultIdentity, point);
+        OnHost([&] { tcm_ecc_verify(digest, SignatureIn(*pSignature), point); });
     });
 }

@@ -3,7 +3,6 @@
 #include "didu/legacy/skf/crypto/rsa.h"
 #include "didu/legacy/skf/crypto/sm2.h"
 #include "didu/legacy/skf/signed/messages.h"
-#include "didu/legacy/skf/signed/signing.h"
 
 #include <cstring>
 #include <openssl/objects.h>
@@ -53,7 +52,7 @@ SecretBytes SignedBytes(const PKCS7_SIGNER_INFO &signer, ULONG algorithm, const 
         return content.Copy();
     const ASN1_OCTET_STRING *digest = PKCS7_digest_from_attributes(signer.auth_attr);
     Require(digest && BytesOf(digest) == DigestOf(algorithm, content), codeWhenWrong);
-    return DerOf(signer.auth_attr, [](STACK_OF(X509_ATTRIBUTE) * attributes, uint8_t **der) {
+    return DerOf(signer.auth_attr, [](STACK_OF(X509_ATTRIBUTE) * attributes, uint8_t * *der) {
         return ASN1_item_i2d(reinterpret_cast<ASN1_VALUE *>(attributes), der,
                              ASN1_ITEM_rptr(PKCS7_ATTR_VERIFY));
     });
@@ -63,7 +62,8 @@ void VerifySm2(const PKCS7_SIGNER_INFO &signer, const SecretBytes &point, const 
 {
     const ULONG algorithm = DigestOfSigner(signer, true);
     const SecretBytes bytes = SignedBytes(signer, algorithm, content, SAR_INDATAERR);
-    tcm_ecc_verify(Sm2DigestOf(point, bytes), FromDerSignature(BytesOf(signer.enc_digest)), point);
+    tcm_ecc_verify(tcm_get_message_hash(bytes, g_defaultIdentity, point),
+                   FromDerSignature(BytesOf(signer.enc_digest)), point);
 }
 
 void VerifyRsa(const PKCS7_SIGNER_INFO &signer, const RSAPUBLICKEYBLOB &key,

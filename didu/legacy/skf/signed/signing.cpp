@@ -6,14 +6,6 @@
 #include "didu/legacy/skf/crypto/sm2.h"
 #include "didu/legacy/skf/keys/container_keys.h"
 
-SecretBytes Sm2DigestOf(const SecretBytes &point, const ByteView &message)
-{
-    Digest digest(SGD_SM3);
-    digest.Update(tcm_get_usrinfo_value(g_defaultIdentity, point));
-    digest.Update(message);
-    return digest.Final();
-}
-
 SecretBytes IN_Sign(ContainerCall &container, ULONG algorithm, const SecretBytes &point,
                     const ByteView &message)
 {
@@ -22,7 +14,8 @@ SecretBytes IN_Sign(ContainerCall &container, ULONG algorithm, const SecretBytes
         return ZNCryptRSASign(container.token, key, RsaPadding::Pkcs1,
                               DigestInfo(algorithm, DigestOf(algorithm, message)));
     Require(algorithm == SGD_SM3);
-    return ToDerSignature(ZNCryptSM2Sign(container.token, key, Sm2DigestOf(point, message)));
+    return ToDerSignature(ZNCryptSM2Sign(container.token, key,
+                                         tcm_get_message_hash(message, g_defaultIdentity, point)));
 }
 
 void GiveSigned(const SecretBytes &record, ULONG spareRoom, BYTE *buffer, ULONG *length)

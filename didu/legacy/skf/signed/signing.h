@@ -8,10 +8,7 @@
 SecretBytes IN_Sign(ContainerCall &container, ULONG algorithm, const SecretBytes &point,
                     const ByteView &message);
 
-// What an SM2 signer signs
-SecretBytes Sm2DigestOf(const SecretBytes &point, const ByteView &message);
-
-// Signatures differ in length from call to call: whoever asks for the length is told a little more, so
-// that the next one fits.
+// Signatures differ in length from call to call: whoever asks for the length is told a little more,
+// so that the next one fits.
 constexpr ULONG kSpareRoom = 5;
 void GiveSigned(const SecretBytes &record, ULONG spareRoom, BYTE *buffer, ULONG *length);

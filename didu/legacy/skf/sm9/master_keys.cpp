@@ -10,16 +10,18 @@ namespace
 
 constexpr size_t kSigningFile = 133, kEncryptionFile = 200;
 
-ULONG Import(const char *function, HAPPLICATION hApplication, const MasterKeyKind &kind,
-             size_t fileSize, const ByteView &key)
+template <typename Record>
+ULONG Import(const char *function, HAPPLICATION hApplication, const Record *key,
+             const MasterKeyKind &kind, size_t fileSize)
 {
     return Export(function, {{"hApplication", hApplication}}, [&] {
+        Require(hApplication && key);
         const ApplicationCall call(hApplication);
         const SecretBytes content = Apdu(0)
                                         .Byte(kind.fileTag)
                                         .Short(static_cast<unsigned>(kind.length + 1))
                                         .Byte(0x04)
-                                        .Bytes(key)
+                                        .Bytes(PointOf(*key))
                                         .Byte(0xFF)
                                         .Data();
         ReplaceMasterKey(call, kind, fileSize, [&] { ZNCryptWriteFile(call.token, 0, content); });
@@ -62,19 +64,13 @@ void ReplaceMasterKey(const ApplicationCall &call, const MasterKeyKind &kind, si
 ULONG SKF_ImportSM9SignMastPubKey(HAPPLICATION hApplication,
                                   const SM9SIGNMASTPUBLICKEYBLOB *pSignMastPubKeyBlob)
 {
-    if (!hApplication || !pSignMastPubKeyBlob)
-        return SAR_INVALIDPARAMERR;
-    return Import(__func__, hApplication, kSigningMaster, kSigningFile,
-                  PointOf(*pSignMastPubKeyBlob));
+    return Import(__func__, hApplication, pSignMastPubKeyBlob, kSigningMaster, kSigningFile);
 }
 
 ULONG SKF_ImportSM9EncMastPubKey(HAPPLICATION hApplication,
                                  const SM9ENCMASTPUBLICKEYBLOB *pEncMastPubKeyBlob)
 {
-    if (!hApplication || !pEncMastPubKeyBlob)
-        return SAR_INVALIDPARAMERR;
-    return Import(__func__, hApplication, kEncryptionMaster, kEncryptionFile,
-                  PointOf(*pEncMastPubKeyBlob));
+    return Import(__func__, hApplication, pEncMastPubKeyBlob, kEncryptionMaster, kEncryptionFile);
 }
 
 ULONG SKF_ExportSM9SignMastPubKey(HAPPLICATION hApplication,

@@ -1,6 +1,8 @@
 #include "didu/legacy/skf/tests/container_test.h"
 #include "didu/testkit/crypto/ciphers.h"
 
+#include <functional>
+
 namespace
 {
 
@@ -261,6 +263,41 @@ TEST_F(CiphersTest, MacsAreTheLastBlockOfAChain)
     const BLOCKCIPHERPARAM shortStart = Start(Some(8));
     HANDLE mac = nullptr;
     EXPECT_EQ(SKF_MacInit(with, &shortStart, &mac), SAR_INVALIDPARAMERR);
+}
+
+// The card has one state for a key, whatever goes on with it at the same time.
+TEST_F(CiphersTest, MacsLeaveCiphersOnTheCardAlone)
+{
+    const Bytes text = Some(64);
+    const BLOCKCIPHERPARAM start = Start(Some(16));
+    const auto macOf = [&](HANDLE with, const std::function<void()> &meanwhile) {
+        HANDLE mac = nullptr;
+        EXPECT_EQ(SKF_MacInit(with, &start, &mac), SAR_OK);
+        EXPECT_EQ(SKF_MacUpdate(mac, text.data(), 32), SAR_OK);
+        meanwhile();
+        EXPECT_EQ(SKF_MacUpdate(mac, &text[32], 32), SAR_OK);
+        Bytes value(16);
+        ULONG length = 16;
+        EXPECT_EQ(SKF_MacFinal(mac, value.data(), &length), SAR_OK);
+        EXPECT_EQ(SKF_CloseHandle(mac), SAR_OK);
+        return value;
+    };
+    for (const ULONG algorithm : {ULONG(SGD_SM1_ECB), ULONG(SGD_SM1_CBC)}) {
+        const HANDLE with = Key(algorithm, Some(16));
+        const Bytes mac = macOf(with, [] {});
+        ASSERT_EQ(SKF_EncryptInit(with, start), SAR_OK);
+        const Bytes cipher = Encrypt(with, text);
+
+        ASSERT_EQ(SKF_DecryptInit(with, start), SAR_OK);
+        Bytes first(48), last;
+        ULONG length = 48;
+        const Bytes between = macOf(with, [&] {
+            EXPECT_EQ(SKF_DecryptUpdate(with, cipher.data(), 32, first.data(), &length), SAR_OK);
+        });
+        EXPECT_EQ(between, mac);
+        last = Decrypt(with, Part(cipher, 32, 32));
+        EXPECT_EQ(Join({Part(first, 0, length), last}), text);
+    }
 }
 
 TEST_F(CiphersTest, DigestsOfOddPieces)

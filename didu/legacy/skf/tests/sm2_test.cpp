@@ -148,6 +148,13 @@ TEST_F(Sm2Test, SignsAnyDataWithCallersKeys)
     std::copy(digest.begin(), digest.end(), longer.begin() + 8); // the same number
     ASSERT_EQ(SKF_ExtECCSign(device, &signer, longer.data(), 40, &signature), SAR_OK);
     EXPECT_EQ(Verify(Published(), digest, signature), SAR_OK);
+
+    // Zero, the curve's order less one and the order itself are no keys.
+    const std::string order = "FFFFFFFEFFFFFFFFFFFFFFFFFFFFFFFF7203DF6B21C6052B53BBF40939D541";
+    for (const std::string &number : {std::string("00"), order + "22", order + "23"}) {
+        const ECCPRIVATEKEYBLOB none = PrivateKey(FromHex(number));
+        EXPECT_EQ(SKF_ExtECCSign(device, &none, digest.data(), 32, &signature), SAR_FAIL);
+    }
 }
 
 TEST_F(Sm2Test, HandlesOfDeletedContainersSignNothing)

@@ -156,6 +156,63 @@ TEST_F(Sm9Test, EnciphersAndPacksKeysAsPublished)
     EXPECT_EQ(BlockUnder(unpacked), expected);
 }
 
+// Instead of a package, the symmetric key may come as a cipher.
+TEST_F(Sm9Test, EnvelopesBringAllKindsOfKeys)
+{
+    const Bytes symmetricKey(16, 0x5A);
+    SM9ENCMASTPUBLICKEYBLOB ofCard{};
+    ASSERT_EQ(SKF_GenSM9EncMastKeyPair(application, &ofCard), SAR_OK);
+    const auto wrap = [&](auto &record, sm9::Use use) {
+        const Bytes cipher = sm9::Encrypt({ofCard.cbXCoordinate, ofCard.cbXCoordinate + 64}, bob,
+                                          symmetricKey, random);
+        const Bytes encrypted =
+            ciphers::Encrypt("SM4-ECB", symmetricKey, {}, sm9::UserKey(master, bob, use));
+        record.ulSymmAlgID = SGD_SM4_CBC;
+        record.tmpEncMastPubKey = ofCard;
+        std::copy(encrypted.begin(), encrypted.end(), record.cbEncryptedPriKey);
+        std::copy(bob.begin(), bob.end(), record.ucUserID);
+        record.ulUserIDLen = ULONG(bob.size());
+        record.cipherBlob.ulC2Len = 16;
+        std::copy_n(cipher.begin(), 96, record.cipherBlob.cbXCoordinate);
+        std::copy_n(cipher.begin() + 96, 16, record.cipherBlob.cbC2);
+    };
+    Bytes bytes(sizeof(SM9ENCENVELOPEDKEYBLOB) + 16);
+    auto &signing = *reinterpret_cast<Struct_SM9SIGNENVELOPEDKEYBLOB *>(bytes.data());
+    wrap(signing, sm9::Use::Sign);
+    PutPoint(signing.signMastPubKey, sm9::SigningMasterPublicKey(master));
+    ASSERT_EQ(SKF_ImportSM9SignEnvelopedKey(container, &signing), SAR_OK);
+    Struct_SM9SIGNATUREBLOB signature{};
+    EXPECT_EQ(SKF_SM9SignData(container, Bytes(32).data(), 32, &signature), SAR_OK);
+
+    auto &other = *reinterpret_cast<SM9ENCENVELOPEDKEYBLOB *>(bytes.data());
+    other.encMastPubKey = EncryptionMaster(master);
+    wrap(other, sm9::Use::Encrypt);
+    ASSERT_EQ(SKF_ImportSM9EncEnvelopedKey(container, &other), SAR_OK);
+    SM9KEYPACKAGEBLOB package{};
+    HANDLE packed = nullptr, unpacked = nullptr;
+    ASSERT_EQ(
+        SKF_SM9KeyEncapsulate(application, SGD_SM4_ECB, nullptr, bob.data(), 3, &package, &packed),
+        SAR_OK);
+    ASSERT_EQ(SKF_SM9KeyDecapsulate(container, SGD_SM4_ECB, &package, &unpacked), SAR_OK);
+    EXPECT_EQ(BlockUnder(packed), BlockUnder(unpacked));
+
+    wrap(other, sm9::Use::Agree);
+    ASSERT_EQ(SKF_ImportSM9AgreeEnvelopedKey(container, &other), SAR_OK);
+    SM9KEYBLOB1 one{}, answer{};
+    HANDLE agreement = nullptr, first = nullptr, second = nullptr;
+    ASSERT_EQ(SKF_SM9GenerateAgreementData(container, SGD_SM4_ECB, bob.data(), 3, &one, &agreement),
+              SAR_OK);
+    ASSERT_EQ(SKF_SM9GenerateAgreementDataAndKey(container, SGD_SM4_ECB, &one, bob.data(), 3,
+                                                 &answer, &first),
+              SAR_OK);
+    ASSERT_EQ(SKF_SM9GenerateKey(agreement, &answer, &second), SAR_OK);
+    EXPECT_EQ(BlockUnder(first), BlockUnder(second));
+    EXPECT_EQ(Fetch([&](BYTE *buffer, ULONG *length) {
+                  return SKF_ExportUserID(container, 2, buffer, length);
+              }),
+              bob);
+}
+
 TEST_F(Sm9Test, AgreesAsPublished)
 {
     const Bytes agreementMaster =

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "didu/testkit/bytes.h"
 #include "didu/testkit/machine/key_files.h"
 #include "didu/testkit/machine/scsi_replies.h"
 #include "didu/testkit/machine/usb_node.h"
-#include "didu/testkit/bytes.h"
 #include "testkit/machine/own_folders.h"
 #include "testkit/machine/simulated_machine.h"
 

@@ -85,6 +85,35 @@ TEST_F(CascadeX, FindsTheSameWindowsAsTheLibraryOfTheSameCascade)
     EXPECT_THAT(Detect(path, colour, 3), UnorderedElementsAreArray(Detect(path, picture, 3)));
 }
 
+TEST_F(CascadeX, SearchesSizesOneByOneToo)
+{
+    const cv::Mat picture = testpictures::GroupPhotograph()({300, 300, 300, 200});
+    CascadeClassifierEx classifier;
+    std::vector<cv::Rect> together, oneByOne;
+    std::vector<int> rejectLevels;
+    std::vector<double> weights;
+    EXPECT_FALSE(classifier.detectSingleScale(picture, {}, oneByOne, rejectLevels, weights, false));
+    ASSERT_TRUE(classifier.load(Write(CascadeWords(FaceCascade()))));
+    classifier.detectMultiScale(picture, together, 1.2, 0, 0, {}, {});
+    for (const detect::PyramidLevel &level :
+         detect::PyramidLevels(picture.size(), {24, 24}, {1.2, {}, {}})) {
+        cv::Mat shrunken;
+        cv::resize(picture, shrunken, level.picture, 0, 0, cv::INTER_LINEAR_EXACT);
+        EXPECT_TRUE(
+            classifier.detectSingleScale(shrunken, level, oneByOne, rejectLevels, weights, false));
+    }
+    EXPECT_GT(oneByOne.size(), 5u);
+    EXPECT_EQ(oneByOne, together);
+
+    // Also those that only the last stages refuse.
+    classifier.detectMultiScale(picture, together, rejectLevels, weights, 1.2, 0, 0, {}, {}, true);
+    EXPECT_GT(together.size(), oneByOne.size());
+    ASSERT_EQ(rejectLevels.size(), together.size());
+    const int stages = *std::max_element(rejectLevels.begin(), rejectLevels.end());
+    EXPECT_EQ(std::count(rejectLevels.begin(), rejectLevels.end(), stages), long(oneByOne.size()));
+    EXPECT_GT(*std::min_element(rejectLevels.begin(), rejectLevels.end()), stages - 4);
+}
+
 TEST_F(CascadeX, WalksTreesOfSeveralNodes)
 {
     const std::string path = Write(CascadeWords(DarkBetweenOneLight()));

@@ -1,6 +1,7 @@
 #include "face/detect/panscan/panscan.h"
 
 #include "face/detect/panscan/multi_scale.h"
+#include "face/detect/panscan/plane_search.h"
 #include "face/detect/testpictures/group_photograph.h"
 #include "face/detect/testpictures/turned_head.h"
 
@@ -74,10 +75,43 @@ TEST(PanScan, RefusesWhatItCantSearch)
     }
 }
 
+TEST(PanScan, NamesWhatIsMissing)
+{
+    const cv::Mat picture = cv::Mat::zeros(100, 100, CV_8U);
+    const GrayPlane plane = {picture.data, 100, 100, 100}, none = {nullptr, 100, 100, 100};
+    MBLBPCascade_ wider = frontal72_cascade;
+    wider.windowWidth++;
+    const struct
+    {
+        std::function<std::unique_ptr<FaceRects>()> search;
+        std::string complaint;
+    } cases[] = {
+        {[&] { return MBLBPDetectMultiScale_st(none, nullptr, {}); },
+         "MBLBPDetectMultiScale_st: null image pointer"},
+        {[&] { return MBLBPDetectMultiScale_mt(plane, nullptr, {}, {}); },
+         "MBLBPDetectMultiScale_mt: Invalid classifier cascade"},
+        {[&] { return MBLBPDetectMultiScale_Multiview_st(plane, {}, {}); },
+         "MBLBPDetectMultiScale_Multiview_st: classifier number must be a positive number"},
+        {[&] {
+             return MBLBPDetectMultiScale_Multiview_mt(plane, {{&frontal72_cascade}, {nullptr}}, {},
+                                                       {});
+         },
+         "MBLBPDetectMultiScale_Multiview_mt: The 1 classifier is invalid"},
+        {[&] {
+             return MBLBPDetectMultiScale_Multiview_st(plane, {{&frontal72_cascade}, {&wider}}, {});
+         },
+         "MBLBPDetectMultiScale_Multiview_st: The window size in the classifiers must be the same"},
+    };
+    for (const auto &[search, complaint] : cases) {
+        testing::internal::CaptureStderr();
+        EXPECT_FALSE(search());
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), complaint);
+    }
+}
+
 // Heads of the group, drawn as if they had turned to either side.
 TEST(PanScan, FindsTurnedHeadsAndTheirSide)
 {
-    const std::vector<View> views = {{&frontal72_cascade}, {&multiview2_cascade, 80, true}};
     const cv::Mat background(160, 160, CV_8U, cv::Scalar(170));
     int found = 0, onWrongSide = 0;
     for (const cv::Rect &face : testpictures::FacesOfGroup())
@@ -89,8 +123,8 @@ TEST(PanScan, FindsTurnedHeadsAndTheirSide)
             view.size = 2;
             view.mirrored = looksLeft;
             const cv::Mat head = DrawTurnedHead(portrait, view, background, 1.5);
-            const auto faces = MBLBPDetectMultiScale_Multiview_st(
-                {head.data, head.cols, head.rows, int(head.step[0])}, views, {1126, 2, 50, 120});
+            const auto faces = panscan_multiview(head.data, head.cols, head.rows, int(head.step[0]),
+                                                 1.1f, 2, 50, 120, 0, 0, 0);
             for (int i = 0; i < faces->count; i++) {
                 const FaceRectEntry &hit = faces->entries[i];
                 const cv::Rect box(hit.x, hit.y, hit.width, hit.height);

@@ -108,8 +108,10 @@ TEST_F(CascadeFileTest, WindowsPassAsDefined)
         ASSERT_GT(expected.size(), 20u);
 
         FaceRects hits, mirrored;
-        MBLBPDetectSingleScale(PlaneOf(picture), *cascade, step, {2048, 80, false}, hits);
-        MBLBPDetectSingleScale(PlaneOf(picture), *cascade, step, {1024, -80, true}, mirrored);
+        MBLBPDetectSingleScale(PlaneOf(picture), cascade, createSize(step, step), {2048, 80, false},
+                               &hits);
+        MBLBPDetectSingleScale(PlaneOf(picture), cascade, createSize(step, step), {1024, -80, true},
+                               &mirrored);
         ASSERT_EQ(hits.count, static_cast<int>(expected.size()));
         ASSERT_EQ(mirrored.count, hits.count);
         for (int i = 0; i < hits.count; i++) {

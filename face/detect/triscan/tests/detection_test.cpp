@@ -2,6 +2,8 @@
 #include "face/detect/triscan/mtcnn.h"
 #include "face/detect/triscan/yv_face_det_dl.h"
 
+#include <algorithm>
+#include <cstring>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <iterator>
@@ -30,6 +32,29 @@ protected:
     void *detector = nullptr;
     cv::Mat group;
 };
+
+// The networks of a model file as they stand in memory, where names are plain text.
+std::string InMemory(const char *path)
+{
+    const ModelFile file = OpenModelFile(path);
+    const ModelFile copy(std::tmpfile(), std::fclose);
+    for (NetModel model; LoadModelBinary(file.get(), model) == kModelDone; ReleaseNetModel(model)) {
+        const auto turn = [](char *name) { EncodeKey(name, uint8_t(strlen(name))); };
+        turn(model.name);
+        turn(model.inputName);
+        for (int i = 0; i < model.layersNumber; ++i) {
+            LayerModel &layer = model.layers[i];
+            turn(layer.name);
+            std::for_each(layer.tops, layer.tops + layer.topsNumber, turn);
+            std::for_each(layer.bottoms, layer.bottoms + layer.bottomsNumber, turn);
+        }
+        EXPECT_EQ(WriteModelBinary(copy.get(), model), kModelDone);
+    }
+    std::string bytes(size_t(std::ftell(copy.get())), 0);
+    std::rewind(copy.get());
+    EXPECT_EQ(std::fread(bytes.data(), 1, bytes.size(), copy.get()), bytes.size());
+    return bytes;
+}
 
 } // namespace
 
@@ -86,6 +111,24 @@ TEST_F(DetectionTest, AppendsAndSortsTheWholeList)
     EXPECT_GT(faces.size(), 10u);
     EXPECT_EQ(faces.front().width, 900);
     EXPECT_EQ(faces.back().width, 1);
+}
+
+TEST_F(DetectionTest, TakesItsModelFromMemoryToo)
+{
+    const std::string bytes = InMemory(FACE_MODELS "/model_detect.bin");
+    const auto *const begin = reinterpret_cast<const unsigned char *>(bytes.data());
+    const unsigned char *cursor = begin;
+    MTCNN fromMemory(&cursor, begin + bytes.size());
+    ASSERT_TRUE(fromMemory.IsComplete());
+    EXPECT_EQ(cursor, begin);
+    EXPECT_FALSE(MTCNN(&cursor, begin + bytes.size() - 1).IsComplete());
+
+    std::vector<cv::Rect> expected;
+    ASSERT_EQ(YvFaceDetDL(detector, expected, group, 0.709f, 40, 0, 0, 0, 0), 0);
+    std::vector<FaceInfo> faces;
+    const float thresholds[] = {0.7f, 0.8f, 0.9f};
+    fromMemory.Detect(group, faces, thresholds, 40, 0.709f, false);
+    EXPECT_EQ(faces.size(), expected.size());
 }
 
 TEST_F(DetectionTest, SaysWhenThereIsNoModel)

@@ -34,6 +34,8 @@ TEST(FaceBoxesTest, SuppressesWhatOverlapsABetterBox)
     // Two boxes of 10 x 10 pixels that share half: a third of their union, half of the smaller.
     const std::vector<FaceInfo> boxes{Box(0, 0, 9, 9, 0.8f), Box(5, 0, 14, 9, 0.9f),
                                       Box(50, 50, 59, 59, 0.7f)};
+    EXPECT_FLOAT_EQ(IoUofTwoSameImages({0, 0, 10, 10, 1}, {5, 0, 15, 10, 1}), 1 / 3.0f);
+    EXPECT_EQ(IoUofTwoSameImages(boxes[0].bbox, boxes[2].bbox), 0);
     const auto keep = [&boxes](float threshold, char type) {
         std::vector<FaceInfo> copy = boxes;
         return Scores(NonMaximumSuppression(copy, threshold, type));

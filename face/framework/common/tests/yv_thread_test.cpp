@@ -105,6 +105,18 @@ TEST(YvThread, RunsAgainAndAgain)
     EXPECT_THROW(Loop().Start(), boost::bad_weak_ptr);
 }
 
+TEST(YvThread, RunsOnSomebodyElsesThread)
+{
+    Loop loop;
+    for (int i = 0; i < 2; ++i) {
+        std::thread thread([&] { loop.ThreadEntity(); });
+        EXPECT_TRUE(Eventually([&] { return loop.IsRunning(); }));
+        loop.Stop();
+        thread.join();
+        EXPECT_TRUE(loop.IsExited());
+    }
+}
+
 TEST(YvThreadGroup, StopsItsThreadsTogether)
 {
     YvThreadPtr threads[] = {boost::make_shared<Loop>(), boost::make_shared<Loop>()};

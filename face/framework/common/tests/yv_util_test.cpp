@@ -57,6 +57,10 @@ TEST(YvUtil, WritesAndReadsNumbers)
     EXPECT_EQ(0xFFFE, CYvUtil::TwoByteToInt(bytes, 0));
     EXPECT_EQ("FFFE", CYvUtil::Bin2Hex(bytes, 2));
     EXPECT_EQ("", CYvUtil::Bin2Hex(bytes, -1));
+    EXPECT_EQ("-9223372036854775808", CYvUtil::longlongtoString(INT64_MIN));
+    std::string received;
+    EXPECT_EQ(4u, curl_write_func(bytes, 2, 2, &received));
+    EXPECT_EQ(4u, received.size());
     EXPECT_EQ("0.500000", CYvUtil::FloatToString(0.5F));
     EXPECT_EQ("1.235", CYvUtil::UsedTimeToString(1.23456));
     EXPECT_EQ(127u, CYvUtil::UsedTimeToString(1e300).size());

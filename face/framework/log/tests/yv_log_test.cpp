@@ -87,6 +87,10 @@ TEST_F(Log, TakesWholeLinesFromAStreamOfManyThreads)
     Open("stream");
     std::ostream &stream = *CYvLogImpl::GetLogOStream();
     stream.flush(); // nothing was written: no line
+    g_yvOStream.freeze(true);
+    EXPECT_FALSE(stream << "lost");
+    stream.clear();
+    stream.flush(); // it takes text again, and still has none
     std::vector<std::thread> writers;
     for (const char *text : {"aaaaaaaa", "bbbbbbbb"})
         writers.emplace_back([&stream, text] {

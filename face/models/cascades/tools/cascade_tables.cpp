@@ -102,6 +102,13 @@ void WritePatternCascade(const std::string &file, std::ostream &out)
     WriteTable(out, "double Yvthreashold_stages[]", cascade.thresholds);
     WriteValue(out, "int nodes_count", cascade.nodeFeatures.size());
     WriteTable(out, "int YvfeatureIdx_node[]", cascade.nodeFeatures);
+    const auto writeAlike = [&](const char *declaration, int value) {
+        WriteTable(out, declaration, std::vector<int>(cascade.nodeFeatures.size(), value));
+    };
+    writeAlike("int Yvthreshold_node[]", 0);
+    writeAlike("int Yvleft_node[]", 0);
+    writeAlike("int Yvright_node[]", -1);
+    writeAlike("int Yvnodecount_classsifier[]", 1);
     WriteTable(out, "double Yvleaves[]", cascade.leaves);
     WriteTable(out, "int Yvleaves_int[]", cascade.wholeLeaves);
     WriteTable(out, "int Yvsubsets[]", cascade.subsets);

@@ -54,11 +54,12 @@ public final class LegacyKeyTest {
         throw new AssertionError("no exception");
     }
 
-    private static void tell(String... order) throws IOException, InterruptedException {
-        String[] command = {simulatedKey, "--tell"};
-        String[] all = Arrays.copyOf(command, command.length + order.length);
-        System.arraycopy(order, 0, all, command.length, order.length);
-        that(new ProcessBuilder(all).inheritIO().start().waitFor() == 0, String.join(" ", order));
+    private static void tell(String order) {
+        try {
+            that(new ProcessBuilder(simulatedKey, "--tell", order).inheritIO().start().waitFor() == 0, order);
+        } catch (IOException | InterruptedException failure) {
+            throw new IllegalStateException(failure);
+        }
     }
 
     private static byte[] number(String hex) {
@@ -235,15 +236,15 @@ public final class LegacyKeyTest {
         NativeAPI.registerDeviceEventListener((name, event) -> events.add("a second one takes its place"));
         NativeAPI.registerDeviceEventListener((name, event) -> {
             events.add(name + " " + event);
+            if (event == 2)
+                tell("plug"); // while the listener is busy
             throw new IllegalStateException("from the listener");
         });
-        Thread.sleep(1000); // what happens while nobody waits isn't told later
         tell("unplug");
-        that("769 2".equals(events.poll(20, TimeUnit.SECONDS)), "removal");
-        Thread.sleep(1000);
-        tell("plug");
-        String arrival = events.poll(20, TimeUnit.SECONDS);
-        that("769 1".equals(arrival), "arrival: " + arrival);
+        for (String expected : new String[] {"769 2", "769 1"})
+            that(expected.equals(events.poll(20, TimeUnit.SECONDS)), expected);
+        NativeAPI.SKF_CancelWaitForDevEvent();
+        that(" 0".equals(events.poll(20, TimeUnit.SECONDS)), "cancel");
         NativeAPI.unregisterDeviceEventListener();
         that(events.isEmpty(), "nothing else: " + events);
     }

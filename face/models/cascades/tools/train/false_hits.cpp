@@ -51,8 +51,8 @@ std::vector<cv::Point> Hits(const cv::Mat &picture, const MBLBPCascade_ &cascade
     }
     const auto hits = std::make_unique<FaceRects>();
     MBLBPDetectSingleScale(
-        {picture.data, picture.cols, picture.rows, static_cast<int>(picture.step[0])}, cascade, 2,
-        {}, *hits);
+        {picture.data, picture.cols, picture.rows, static_cast<int>(picture.step[0])}, &cascade,
+        createSize(2, 2), {}, hits.get());
     for (int i = 0; i < hits->count; i++)
         places.emplace_back(hits->entries[i].x, hits->entries[i].y);
     std::shuffle(places.begin(), places.end(), random);
