@@ -36,6 +36,18 @@ SecretBytes FirstDeviceKey()
     return key;
 }
 
+void MakeFiles(const Token &token, const ZNCRYPT_FORMAT_INFO &info)
+{
+    ZNCryptCreateDir(token, {kMasterFile, CardDirectory::Master, info.ulCreateFileRightUnderRootDir,
+                             info.ulEraseDevRight});
+    IN_CreateFile(token, kKeys);
+    IN_CreateFile(token, kPins);
+    ZNCryptWriteDefExternKey(token, FirstDeviceKey());
+    ZNCryptCreateFile(token, kCommon);
+    ZNCryptSetLabel(token, kLabel);
+    HWActiveCard(token);
+}
+
 } // namespace
 
 void ZNCryptFormatDev(const Token &token, const ZNCRYPT_FORMAT_INFO &info)
@@ -45,16 +57,20 @@ void ZNCryptFormatDev(const Token &token, const ZNCRYPT_FORMAT_INFO &info)
     Require(!hasOfficer || IsPin(info.pszSOPin, info.ulSOPinTrials));
     Require(IsPin(info.pszUserPin, info.ulUserPinTrials));
     ZNCryptGetSerial(token); // only a sound key has one
-    if (CardResultOf([&] { SelectDirectory(token, kMasterFile); }) == kCardDone)
+    const uint32_t found = CardResultOf([&] { SelectDirectory(token, kMasterFile); });
+    if (found == kCardDone)
         throw CardError{kCardFormattedBefore};
+    if (!IsRefusal(found))
+        throw CardError{found};
     Require(info.ulEraseDevRight == 1 || (hasOfficer && info.ulEraseDevRight == 2));
 
-    ZNCryptCreateDir(token, {kMasterFile, CardDirectory::Master, info.ulCreateFileRightUnderRootDir,
-                             info.ulEraseDevRight});
-    IN_CreateFile(token, kKeys);
-    IN_CreateFile(token, kPins);
-    ZNCryptWriteDefExternKey(token, FirstDeviceKey());
-    ZNCryptCreateFile(token, kCommon);
-    ZNCryptSetLabel(token, kLabel);
-    HWActiveCard(token);
+    try {
+        MakeFiles(token, info);
+    } catch (const CardError &) {
+        // A key that has only some of them could never be formatted again. Nobody else's are
+        // deleted.
+        if (found == kCardNoFile)
+            CardResultOf([&] { ZNCryptDeleteDir(token, kMasterFile); });
+        throw;
+    }
 }

@@ -173,6 +173,10 @@ void CardFiles::Delete(const CardCommand &command)
     if (command.p1 == 0) {
         if (!m_folders.erase(name.second))
             throw Refusal{kNotFound};
+        if (name.second == kMasterFile) { // with everything in it
+            m_folders.clear();
+            m_files.clear();
+        }
         return;
     }
     m_login.Check(Find(name.first, name.second).deleteRight);

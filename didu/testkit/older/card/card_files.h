@@ -35,6 +35,7 @@ public:
     void Store(File &file, Bytes data);
 
     void MakeFolder(uint16_t number) { m_folders[number] = {}; }
+    bool HasFolder(uint16_t number) const { return m_folders.count(number) > 0; }
     void RemoveApplication(uint16_t application);
     void SetCreateRight(uint16_t application, uint8_t right)
     {

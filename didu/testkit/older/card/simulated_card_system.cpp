@@ -103,6 +103,8 @@ std::optional<Bytes> SimulatedCardSystem::Answer(const CardCommand &command)
         answer = AnswerApplication(command);
     if (!answer)
         answer = m_files.Answer(command);
+    if (!m_files.HasFolder(CardFiles::kMasterFile))
+        m_deviceKey.clear(); // it lies there
     if (!answer)
         answer = m_sessions.Answer(command);
     if (!answer)

@@ -58,6 +58,25 @@ TEST_P(FormatTest, BlankKeysBecomeUsable)
     EXPECT_EQ(key.Count(0xE000), 0);
 }
 
+TEST_P(FormatTest, EveryFailureCanBeRepeated)
+{
+    int failures = 0;
+    for (int command = 0; command < 40; ++command) {
+        key.Plan({command % 2 ? KeyFault::LoseAnswer : KeyFault::Status, KeyFault::kAnyCommand,
+                  0x6581, command / 2});
+        const uint32_t result = Format(sound);
+        key.ForgetFaults();
+        EXPECT_NE(result, kCardFormattedBefore) << command;
+        failures += result != kCardDone;
+        if (result == kCardDone) {
+            MakeApplication(token);
+            ZNCryptDelApp(token, "tried");
+            ZNCryptDeleteDir(token, kMasterFile);
+        }
+    }
+    EXPECT_GT(failures, 16);
+}
+
 TEST_P(FormatTest, UnsoundWishesLeaveTheKeyBlank)
 {
     std::vector<ZNCRYPT_FORMAT_INFO> all(9, sound);
