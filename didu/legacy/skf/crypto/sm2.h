@@ -24,8 +24,8 @@ void tcm_ecc_verify(const ByteView &digest, const ByteView &signature, const Byt
 SecretBytes ToDerSignature(const ByteView &signature);
 SecretBytes FromDerSignature(const ByteView &der);
 
-// What signer and key contribute to a digest that is to be signed: "Z". 1 to 8191 bytes of
-// identity.
+// "Z": what signer and key contribute to a digest that is to be signed. An identity has 1 to 8191
+// bytes.
 SecretBytes tcm_get_usrinfo_value(const ByteView &identity, const ByteView &publicKey);
 // That digest: of "Z" and the message
 SecretBytes tcm_get_message_hash(const ByteView &message, const ByteView &identity,

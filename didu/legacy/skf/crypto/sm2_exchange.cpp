@@ -29,11 +29,11 @@ OpensslNumber Shortened(const ByteView &point)
 }
 
 // t = (d + x * r) mod n
-OpensslNumber OwnShare(const Sm2Exchange &exchange, const ByteView &temporaryPoint)
+OpensslNumber OwnShare(const Sm2Exchange &exchange)
 {
     const OpensslScratch scratch(Made(BN_CTX_new()));
     const BIGNUM *order = EC_GROUP_get0_order(SM2Curve());
-    OpensslNumber share = Shortened(temporaryPoint);
+    OpensslNumber share = Shortened(exchange.temporaryKey);
     Require(BN_mod_mul(share.get(), share.get(), Number(exchange.temporaryPrivateKey).get(), order,
                        scratch.get()) &&
                 BN_mod_add(share.get(), share.get(), Number(exchange.privateKey).get(), order,
@@ -68,8 +68,8 @@ Sm2AgreedKey tcm_ecc_exchange(const Sm2Exchange &exchange)
         Require(point.size == kPointString);
     Require(tcm_ecc_is_point_valid(exchange.peerTemporaryKey), SAR_UNKNOWNERR);
 
-    const SecretBytes shared = SharedPoint(OwnShare(exchange, exchange.temporaryKey),
-                                           exchange.peerKey, exchange.peerTemporaryKey);
+    const SecretBytes shared =
+        SharedPoint(OwnShare(exchange), exchange.peerKey, exchange.peerTemporaryKey);
     const ByteView x = ByteView(shared).From(1).First(kNumber), y = ByteView(shared).Last(kNumber);
     const ByteView own = exchange.temporaryKey.From(1), peer = exchange.peerTemporaryKey.From(1);
     const SecretBytes identities = exchange.begins
