@@ -7,23 +7,35 @@
 #include <QDateTime>
 #include <QDir>
 #include <QDirIterator>
+#include <QHash>
 #include <QMutex>
-#include <QSet>
 #include <algorithm>
-#include <limits>
 
 namespace
 {
 
-constexpr int kLastMergeNumber = 65534;
 const char kNamelessPrefix[] = "Custom-"; // of files that the operator was to name, and didn't
+
+// A path up to its running number.
+QString Beginning(const QString &folder, const QString &prefix)
+{
+    return QDir::cleanPath(folder) + "/" + prefix;
+}
 
 // Shared by all workers, for as long as the program runs.
 struct NamingState
 {
     int fileNumber = 0;
     int mergeNumber = 0;
-    QSet<QString> continued; // beginnings of paths whose numbers from earlier runs are known
+    // The next numbers where files of earlier runs lie, by the path's beginning. 0: none lie there,
+    // and the common numbers count.
+    QHash<QString, int> continued;
+
+    int &Next(int &common, const QString &beginning)
+    {
+        const auto own = continued.find(beginning);
+        return own != continued.end() && *own > 0 ? *own : common;
+    }
 
     // A name given several times in a row gets the suffixes -001, -002, ...
     int rule = -1;
@@ -46,7 +58,8 @@ QString Now()
 
 QString NumberFile(NamingState &state, const OutputRule &rule)
 {
-    return rule.namePrefix + QString::asprintf("%03d", state.fileNumber++);
+    int &next = state.Next(state.fileNumber, Beginning(rule.folder, rule.namePrefix));
+    return rule.namePrefix + QString::asprintf("%03d", next++);
 }
 
 QString StampFile(NamingState &state, const OutputRule &rule)
@@ -60,21 +73,23 @@ QString StampFile(NamingState &state, const OutputRule &rule)
 QString NameFile(NamingState &state, const OutputRule &rule)
 {
     const QString wanted = rule.customName.value_or(QString());
+    int &next = state.Next(state.fileNumber, Beginning(rule.folder, kNamelessPrefix));
     const QString name = state.WithRepeatSuffix(
-        wanted.isEmpty() ? kNamelessPrefix + QString::asprintf("%03d", state.fileNumber++)
-                         : wanted);
+        wanted.isEmpty() ? kNamelessPrefix + QString::asprintf("%03d", next++) : wanted);
     state.last = wanted;
     return name;
 }
 
-QString NumberMerge(NamingState &state)
+QString NumberMerge(NamingState &state, const QString &beginning)
 {
-    const QString name = QString::asprintf("%04d", state.mergeNumber);
-    state.mergeNumber = state.mergeNumber == kLastMergeNumber ? 0 : state.mergeNumber + 1;
+    constexpr int kLast = 65534;
+    int &next = state.Next(state.mergeNumber, beginning);
+    const QString name = QString::asprintf("%04d", next);
+    next = next >= kLast ? 0 : next + 1;
     return name;
 }
 
-QString StampMerge(NamingState &)
+QString StampMerge(NamingState &, const QString &)
 {
     return Now();
 }
@@ -83,7 +98,8 @@ struct NamingRule
 {
     const char *name;
     QString (*nameFile)(NamingState &state, const OutputRule &rule);
-    QString (*nameMerge)(NamingState &state); // behind the prefix; null: the operator does
+    // What comes behind the prefix; null: the operator names the file.
+    QString (*nameMerge)(NamingState &state, const QString &beginning);
 };
 
 const NamingRule kRules[] = {
@@ -122,11 +138,11 @@ int HighestNumber(const QString &folder, const QString &prefix)
     return highest;
 }
 
-// Running numbers begin anew in every run of the program. In a folder with pictures of earlier runs
+// Running numbers begin anew in every run of the program. In a folder with files of earlier runs
 // they go on behind those, and fill no gaps that somebody made on purpose.
-void Continue(int NamingState::*number, int last, const QString &folder, const QString &prefix)
+void Continue(const QString &folder, const QString &prefix)
 {
-    const QString beginning = QDir::cleanPath(folder) + "/" + prefix;
+    const QString beginning = Beginning(folder, prefix);
     {
         const QMutexLocker lock(&namingLock);
         if (naming.continued.contains(beginning))
@@ -134,9 +150,8 @@ void Continue(int NamingState::*number, int last, const QString &folder, const Q
     }
     const int highest = HighestNumber(folder, prefix); // may take a while: nobody waits meanwhile
     const QMutexLocker lock(&namingLock);
-    naming.continued.insert(beginning);
-    if (highest < last)
-        naming.*number = std::max(naming.*number, highest + 1);
+    if (!naming.continued.contains(beginning))
+        naming.continued[beginning] = highest + 1;
 }
 
 } // namespace
@@ -168,11 +183,10 @@ QString NextPath(const OutputRule &rule)
 
 void ContinueNumbers(const OutputRule &rule)
 {
-    constexpr int kNoLast = std::numeric_limits<int>::max();
     if (rule.nameRule == RUNNING_NUMBER)
-        Continue(&NamingState::fileNumber, kNoLast, rule.folder, rule.namePrefix);
+        Continue(rule.folder, rule.namePrefix);
     else if (rule.nameRule == CUSTOM_NAME && rule.customName.value_or(QString()).isEmpty())
-        Continue(&NamingState::fileNumber, kNoLast, rule.folder, kNamelessPrefix);
+        Continue(rule.folder, kNamelessPrefix);
 }
 
 QString NextMergeName(int nameRule, const QString &prefix, const QString &folder)
@@ -181,7 +195,7 @@ QString NextMergeName(int nameRule, const QString &prefix, const QString &folder
     if (!namer || !namer->nameMerge)
         return {};
     if (nameRule == RUNNING_NUMBER && !folder.isEmpty())
-        Continue(&NamingState::mergeNumber, kLastMergeNumber, folder, prefix);
+        Continue(folder, prefix);
     const QMutexLocker lock(&namingLock);
-    return prefix + namer->nameMerge(naming);
+    return prefix + namer->nameMerge(naming, Beginning(folder, prefix));
 }

@@ -104,12 +104,12 @@ bool CardMerge::Queue(int iPair, const Pair &pair)
     }
     const auto settings = Section<MergeSettings>(m_config.Settings());
     order.folder = kCardFolder.In(settings, GetImageRootDir);
-    const QString name = Merges::NewName(settings, m_window, order.folder);
-    if (name.isEmpty())
-        return false;
-    const QString barcode = Barcode(pair);
     order.nameRule = CUSTOM_NAME;
-    order.customName = barcode.isEmpty() ? name : barcode;
+    order.customName = Barcode(pair);
+    if (order.customName->isEmpty())
+        order.customName = Merges::NewName(settings, m_window, order.folder);
+    if (order.customName->isEmpty())
+        return false;
     order.kind = settings.cardMergeType == 1 ? MERGE_LEFT_RIGHT : MERGE_TOP_BOTTOM;
     order.forPageList = GoesToPages();
     order.margin = settings.topBottomMargin;
