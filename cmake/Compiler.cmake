@@ -23,6 +23,8 @@ endif()
 if(VIDORRA_SANITIZE)
     add_compile_options(-fsanitize=${VIDORRA_SANITIZE} -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${VIDORRA_SANITIZE})
-    # GCC's flow warnings see ghosts in instrumented code.
-    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-array-bounds)
+    # GCC's flow warnings see ghosts in instrumented code. Boost's event loop has a memory fence, which
+    # the thread sanitizer doesn't know: it may report races that are none.
+    add_compile_options(-Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-stringop-overread
+        -Wno-array-bounds -Wno-tsan)
 endif()

@@ -4,7 +4,7 @@
 include(GoogleTest)
 
 # room_sources(<variable> <folder name or empty>): the room's own sources when the folder name is
-# empty, else those in folders of that name.
+# empty, else those in folders of that name. Files named *_linux and *_windows belong to that system.
 function(room_sources variable kind)
     file(GLOB_RECURSE files CONFIGURE_DEPENDS
         RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *.cpp *.h)
@@ -12,6 +12,11 @@ function(room_sources variable kind)
         list(FILTER files INCLUDE REGEX "(^|/)${kind}/")
     else()
         list(FILTER files EXCLUDE REGEX "(^|/)(tests|bench|tools)/")
+    endif()
+    if(WIN32)
+        list(FILTER files EXCLUDE REGEX "_linux\\.")
+    else()
+        list(FILTER files EXCLUDE REGEX "_windows\\.")
     endif()
     set(${variable} ${files} PARENT_SCOPE)
 endfunction()
@@ -49,6 +54,9 @@ function(product_library name)
     file(CONFIGURE OUTPUT ${script} CONTENT "{ global: ${exports}; local: *; };\n")
     add_library(${name} SHARED ${script})
     set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX LINK_DEPENDS ${script})
+    if(WIN32)
+        set_target_properties(${name} PROPERTIES PREFIX "")
+    endif()
     target_link_options(${name} PRIVATE LINKER:--version-script=${script})
     foreach(room ${PRODUCT_ROOMS})
         target_link_libraries(${name} PRIVATE $<LINK_LIBRARY:WHOLE_ARCHIVE,${room}>)

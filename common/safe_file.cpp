@@ -5,10 +5,15 @@
 #include <climits>
 #include <cstdio>
 #include <cstdlib>
+#include <dirent.h>
 #include <fcntl.h>
+#include <functional>
+#include <mutex>
 #include <random>
+#include <set>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <vector>
 
 namespace
 {
@@ -23,18 +28,125 @@ std::string ResolveLink(const std::string &path)
     return realpath(path.c_str(), resolved) ? resolved : path;
 }
 
-std::string HiddenNameBeside(const std::string &path)
+constexpr char kDraftPrefix[] = ".v4-";
+
+size_t NameStart(const std::string &path)
 {
     const size_t slash = path.rfind('/');
-    const size_t nameStart = slash == std::string::npos ? 0 : slash + 1;
+    return slash == std::string::npos ? 0 : slash + 1;
+}
+
+std::string FolderOf(const std::string &path)
+{
+    const size_t nameStart = NameStart(path);
+    return nameStart == 0 ? "." : path.substr(0, nameStart);
+}
+
+std::string FirstLine(const std::string &path)
+{
+    char line[1024] = "";
+    if (FILE *file = fopen(path.c_str(), "re")) {
+        if (!fgets(line, sizeof line, file))
+            line[0] = 0;
+        fclose(file);
+    }
+    return line;
+}
+
+// When a process was started; empty when there is none. Process numbers are used again.
+std::string StartTime(long process)
+{
+    const std::string status = FirstLine("/proc/" + std::to_string(process) + "/stat");
+    size_t at = status.rfind(')'); // the program's name may hold anything
+    constexpr int kFieldsBetween = 20;
+    for (int i = 0; i < kFieldsBetween && at != std::string::npos; ++i)
+        at = status.find(' ', at + 1);
+    return at == std::string::npos ? "" : status.substr(at + 1, status.find(' ', at + 1) - at - 1);
+}
+
+// Tells process numbers of this machine from those of others that write to the same folder.
+unsigned ThisMachine()
+{
+    static const unsigned number = [] {
+        char processes[64] = ""; // containers count their processes anew
+        if (readlink("/proc/self/ns/pid", processes, sizeof processes - 1) < 0)
+            processes[0] = 0;
+        const std::string name =
+            FirstLine("/etc/machine-id") + FirstLine("/proc/sys/kernel/hostname") + processes;
+        return static_cast<unsigned>(std::hash<std::string>()(name));
+    }();
+    return number;
+}
+
+// Who writes a draft: machine, process and its start, as the name tells them.
+struct Writer
+{
+    unsigned machine = 0;
+    long process = 0;
+    char start[24] = "";
+
+    static Writer OfThisProcess()
+    {
+        Writer writer;
+        writer.machine = ThisMachine();
+        writer.process = getpid();
+        snprintf(writer.start, sizeof writer.start, "%s", StartTime(writer.process).c_str());
+        return writer;
+    }
+
+    static bool OfName(const char *name, Writer &writer)
+    {
+        return sscanf(name, ".v4-%8x-%lx-%20[0-9]-", &writer.machine, &writer.process,
+                      writer.start) == 3;
+    }
+
+    bool HasDied() const { return machine == ThisMachine() && StartTime(process) != start; }
+};
+
+// Once for each folder: what programs that died while writing have left there.
+void RemoveAbandonedDrafts(const std::string &folder)
+{
+    static std::mutex lock;
+    static std::set<std::string> seen;
+    {
+        const std::lock_guard<std::mutex> guard(lock);
+        if (!seen.insert(folder).second)
+            return;
+    }
+    DIR *listing = opendir(folder.c_str());
+    if (!listing)
+        return;
+    while (const dirent *entry = readdir(listing)) {
+        Writer writer;
+        if (Writer::OfName(entry->d_name, writer) && writer.HasDied())
+            unlinkat(dirfd(listing), entry->d_name, 0);
+    }
+    closedir(listing);
+}
+
+std::string HiddenNameBeside(const std::string &path)
+{
+    const size_t nameStart = NameStart(path);
     const size_t dot = path.rfind('.');
     // Longer endings are no file type but part of a name, and could exceed what a name may hold.
     const bool hasSuffix = dot != std::string::npos && dot > nameStart && path.size() - dot <= 16;
 
+    const Writer self = Writer::OfThisProcess(); // which may have been forked since the last file
     static std::atomic<unsigned> counter{std::random_device()()};
-    char unique[48];
-    snprintf(unique, sizeof unique, ".v4-%x-%08x", static_cast<unsigned>(getpid()), ++counter);
+    char unique[80];
+    snprintf(unique, sizeof unique, "%s%08x-%lx-%s-%08x", kDraftPrefix, self.machine, self.process,
+             self.start, ++counter);
     return path.substr(0, nameStart) + unique + (hasSuffix ? path.substr(dot) : "");
+}
+
+// A new name is part of its folder, and stored with it.
+void StoreNames(const std::string &folder)
+{
+    const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor < 0)
+        return; // a folder may be written but not read
+    fsync(descriptor);
+    close(descriptor);
 }
 
 bool RenameToFreeName(const std::string &from, const std::string &to)
@@ -55,7 +167,9 @@ bool RenameToFreeName(const std::string &from, const std::string &to)
     close(reserved);
     if (rename(from.c_str(), to.c_str()) == 0)
         return true;
+    const int reason = errno;
     unlink(to.c_str());
+    errno = reason;
     return false;
 }
 
@@ -79,13 +193,21 @@ bool WriteAll(int descriptor, const void *data, size_t size)
 SafeFile::SafeFile(const std::string &path)
     : m_target(ResolveLink(path)), m_temporary(HiddenNameBeside(m_target))
 {
+    RemoveAbandonedDrafts(FolderOf(m_target));
 }
 
 SafeFile::~SafeFile()
 {
+    const int reason = errno; // of a failure that somebody is going to tell
     Close();
     if (!m_temporary.empty())
         unlink(m_temporary.c_str());
+    errno = reason;
+}
+
+bool SafeFile::IsTemporaryPath(const std::string &path)
+{
+    return path.compare(NameStart(path), sizeof kDraftPrefix - 1, kDraftPrefix) == 0;
 }
 
 bool SafeFile::Open()
@@ -132,13 +254,16 @@ bool SafeFile::Commit(Existing existing, Disk disk)
         fchmod(m_descriptor, old.st_mode & (sameOwner ? 07777 : 0777));
     }
 
-    // Without this a power cut can leave the new name with nothing behind it.
-    const bool stored = disk == Disk::DoNotWait || fdatasync(m_descriptor) == 0 ||
-                        errno == EINVAL || errno == ENOTSUP;
+    // First the content, or a power cut can leave the new name with nothing behind it.
+    const bool wait = disk == Disk::Wait && !IsTemporaryPath(m_target);
+    const bool stored =
+        !wait || fdatasync(m_descriptor) == 0 || errno == EINVAL || errno == ENOTSUP;
     const bool closed = Close();
     if (!stored || !closed || !TakeName(existing))
         return false;
     m_temporary.clear();
+    if (wait)
+        StoreNames(FolderOf(m_target));
     return true;
 }
 
@@ -149,16 +274,51 @@ bool SafeFile::TakeName(Existing existing)
     return rename(m_temporary.c_str(), m_target.c_str()) == 0;
 }
 
-bool ReplaceFile(const std::string &path, const void *data, size_t size)
+bool ReplaceFile(const std::string &path, const void *data, size_t size, SafeFile::Disk disk)
 {
     SafeFile file(path);
-    return file.Write(data, size) && file.Commit(SafeFile::Existing::Replace);
+    return file.Write(data, size) && file.Commit(SafeFile::Existing::Replace, disk);
 }
 
 bool CreateNewFile(const std::string &path, const void *data, size_t size)
 {
     SafeFile file(path);
     return file.Write(data, size) && file.Commit(SafeFile::Existing::Keep);
+}
+
+bool CopyToFreeName(const std::string &from, const std::string &to, SafeFile::Disk disk)
+{
+    const int source = open(from.c_str(), O_RDONLY | O_CLOEXEC);
+    if (source < 0)
+        return false;
+    SafeFile copy(to);
+    std::vector<char> block(1 << 20);
+    ssize_t size;
+    do {
+        size = read(source, block.data(), block.size());
+    } while ((size < 0 && errno == EINTR) ||
+             (size > 0 && copy.Write(block.data(), static_cast<size_t>(size))));
+    struct stat status;
+    const bool whole = size == 0 && copy.Write(nullptr, 0) && fstat(source, &status) == 0;
+    close(source);
+    if (!whole)
+        return false;
+    chmod(copy.TemporaryPath().c_str(), status.st_mode & 0777);
+    const timespec times[] = {status.st_atim, status.st_mtim};
+    utimensat(AT_FDCWD, copy.TemporaryPath().c_str(), times, 0);
+    return copy.Commit(SafeFile::Existing::Keep, disk);
+}
+
+bool MoveToFreeName(const std::string &from, const std::string &to)
+{
+    if (RenameToFreeName(from, to))
+        return true;
+    if (errno != EXDEV || !CopyToFreeName(from, to))
+        return false;
+    if (unlink(from.c_str()) == 0)
+        return true;
+    unlink(to.c_str());
+    return false;
 }
 
 bool AppendToFile(const std::string &path, const void *data, size_t size)

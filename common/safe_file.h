@@ -12,6 +12,9 @@
 //
 // Writers that want a path of their own (TIFF, PDF, zip, ...) write to TemporaryPath(), which ends
 // with the same suffix, close it, and then Commit.
+//
+// The hidden name tells who writes it. A program that dies leaves its drafts behind; the first file
+// that another program makes in the same folder removes them.
 class SafeFile
 {
 public:
@@ -27,9 +30,10 @@ public:
     SafeFile &operator=(const SafeFile &) = delete;
 
     const std::string &TemporaryPath() const { return m_temporary; }
+    static bool IsTemporaryPath(const std::string &path); // of any SafeFile
     bool Write(const void *data, size_t size);
-    // Waits until the disk has stored the content: a power cut can't take it back. Whoever writes a
-    // draft that gets committed once more needn't wait twice.
+    // Waits until the disk has stored content and name: a power cut can't take them back. When the
+    // file is itself the draft of another SafeFile, that one waits for both.
     enum class Disk
     {
         Wait,
@@ -49,8 +53,16 @@ private:
 };
 
 // Both return false and leave the folder as it was when the data could not be written whole.
-bool ReplaceFile(const std::string &path, const void *data, size_t size);
+bool ReplaceFile(const std::string &path, const void *data, size_t size,
+                 SafeFile::Disk disk = SafeFile::Disk::Wait);
 bool CreateNewFile(const std::string &path, const void *data, size_t size);
+
+// Copies content, access mode and times to a name that is free. False, and no copy, after a
+// failure.
+bool CopyToFreeName(const std::string &from, const std::string &to,
+                    SafeFile::Disk disk = SafeFile::Disk::Wait);
+// Never replaces a file. Between two disks the old file goes only when the new one is stored.
+bool MoveToFreeName(const std::string &from, const std::string &to);
 
 // Adds to the end of an existing file; after a failure the file is as it was.
 bool AppendToFile(const std::string &path, const void *data, size_t size);

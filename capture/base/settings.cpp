@@ -1,5 +1,7 @@
 #include "capture/base/settings.h"
 
+#include "capture/base/rules/shared_settings.h"
+#include "capture/base/skin.h"
 #include "capture/base/vgtool.h"
 #include "capture/base/ztool.h"
 
@@ -34,8 +36,12 @@ std::string g_strAboutInfo;
 std::string g_strIconBase64;
 std::string g_strIconPath;
 int g_iLanguage = 0;
-const char g_languageFileNames[4][260] = {":/VidorraQT.qm", ":/VidorraQT.qm",
-                                          ":/TraditionalChinese.qm", ":/English.qm"};
+const char g_languageFileNames[][260] = {
+    ":/VidorraQT.qm",
+#define LANGUAGE(name, textEnding, pictureEnding, hasBlanks, catalogue, ...) ":/" catalogue ".qm",
+#include "capture/base/rules/languages.def"
+#undef LANGUAGE
+};
 QString g_strRootImageDir;
 QString g_strLogPath;
 QString g_strNewLine = "\n";
@@ -80,8 +86,7 @@ void ResetSettings()
 
 void SetUiName()
 {
-    static const char *const names[] = {"Bright", "Dark", "Third"};
-    snprintf(g_szUiName, sizeof g_szUiName, "%s", names[g_iUiStyle - 1]);
+    qstrncpy(g_szUiName, SkinName(g_iUiStyle).toLatin1(), sizeof g_szUiName);
 }
 
 bool IsBound()
@@ -172,9 +177,8 @@ int ReadAppInfo(const QJsonObject &info)
         return kBadOcrEngine;
     if (!ReadChoice(info, "ui_layout", g_iUiLayout, 2))
         return kBadLayout;
-    if (!ReadChoice(info, "ui_style", g_iUiStyle, 3))
-        return kBadStyle;
-    return kSuccess;
+    g_iUiStyle = info["ui_style"].toInt(g_iUiStyle);
+    return IsSkin(g_iUiStyle) ? kSuccess : kBadStyle;
 }
 
 } // namespace
@@ -211,9 +215,8 @@ int ParseDataFile()
 
 QString GetBuildOptionString()
 {
-    const char skin = g_iUiStyle >= 1 && g_iUiStyle <= 3 ? "BDT"[g_iUiStyle - 1] : 'O';
     const char layout = g_iUiLayout >= 1 && g_iUiLayout <= 2 ? "HV"[g_iUiLayout - 1] : 'O';
-    const char letters[] = {skin, layout, g_bNoBookFlatten ? 'N' : 'B',
+    const char letters[] = {SkinLetter(g_iUiStyle), layout, g_bNoBookFlatten ? 'N' : 'B',
                             g_iOcrEngine == 1 ? 'Z' : 'A', g_bNoBrandInfo ? 'N' : 'B'};
     return QString::fromLatin1(letters, sizeof letters);
 }
@@ -222,4 +225,11 @@ bool AutoFocusAvailable(int deviceType)
 {
     static constexpr std::array<int, 9> types = {5, 10, 11, 20, 21, 300, 301, 302, 303};
     return g_bEnableAutoFocus && std::find(types.begin(), types.end(), deviceType) != types.end();
+}
+
+Resolution BrandResolution()
+{
+    Resolution resolution;
+    resolution.x = resolution.y = g_iDpi;
+    return resolution;
 }

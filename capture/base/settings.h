@@ -11,15 +11,17 @@
 // configuration.
 // Texts of type std::string hold UTF-8.
 
-extern int g_iDeviceBrand; // selects titles, icons, splash picture and configuration file
-extern int g_iUiStyle;     // skin: 1 Bright, 2 Dark, 3 Third
+extern int g_iDeviceBrand;  // selects titles, icons, splash picture and configuration file
+extern int g_iUiStyle;      // skin: see skin.h
 extern char g_szUiName[16]; // the skin's folder name in the resources
-extern int g_iUiLayout;    // 1 or 2
-extern int g_iOcrEngine;   // 1 or 2
+extern int g_iUiLayout;     // 1 or 2
+extern int g_iOcrEngine;    // 1 or 2
 extern int g_iImageThreadCount;
 extern int g_iOcrThreadCount;
 extern int g_iDpi;
 extern int g_iXdpi, g_iYdpi; // written into saved pictures
+struct Resolution;
+Resolution BrandResolution(); // of a new user
 extern bool g_bOnlyOneCamera;
 extern bool g_bCheckFaceCover;
 extern bool g_bNoBookFlatten;
@@ -36,8 +38,8 @@ extern std::string g_strVersion;
 extern std::string g_strAboutInfo;
 extern std::string g_strIconBase64;
 extern std::string g_strIconPath;
-extern int g_iLanguage; // 1 simplified Chinese, 2 traditional Chinese, 3 English; 0 not chosen
-extern const char g_languageFileNames[4][260];
+extern int g_iLanguage;                       // see LanguageOf; 0 not chosen
+extern const char g_languageFileNames[][260]; // catalogues by that number
 extern QString g_strRootImageDir;
 extern QString g_strLogPath;
 extern QString g_strNewLine;

@@ -1,8 +1,10 @@
 #include "capture/base/style.h"
 
-#include "capture/base/app_log.h"
 #include "capture/base/settings.h"
+#include "capture/base/skin.h"
 #include "capture/base/widgets/base_dialog.h"
+#include "capture/base/widgets/drop_down_lists.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 
 #include <QApplication>
@@ -21,71 +23,18 @@ constexpr int kBottomSide = 2;
 
 const char kFallbackIcon[] = ":/image/Vidorra.ico";
 
-// What the common style sheet calls @name, in each skin.
-struct SkinValue
-{
-    const char *name;
-    const char *values[3]; // Bright, Dark, Third
-};
-const SkinValue kSkinValues[] = {
-    {"groupBorder", {"rgb(220,220,220)", "rgb(68,68,76)", "rgb(255,255,255)"}},
-    {"text", {"rgb(31,31,31)", "rgb(217,217,217)", "rgb(31,31,31)"}},
-    {"hover", {"rgb(204,232,255)", "rgb(42,108,250)", "rgb(204,232,255)"}},
-    {"hoverText", {"rgb(31,31,31)", "rgb(245,245,245)", "rgb(31,31,31)"}},
-    {"hoverBorder", {"1px solid rgb(181,221,255)", "none", "1px solid rgb(181,221,255)"}},
-    {"editBorder", {"rgb(220,220,220)", "rgb(69,71,76)", "rgb(220,220,220)"}},
-    {"edit", {"rgb(255,255,255)", "rgb(31,34,39)", "rgb(255,255,255)"}},
-    {"button", {"none", "rgb(63,68,74)", "rgb(245,245,255)"}},
-    {"buttonBorder", {"rgb(220,220,220)", "rgb(69,71,76)", "rgb(220,220,220)"}},
-    {"comboBorder", {"rgb(220,220,220)", "rgb(69,70,78)", "rgb(220,220,220)"}},
-    {"checks", {"Bright", "Dark", "Bright"}},
-    {"disabledCheck", {"rgb(204,204,204)", "rgb(46,49,56)", "rgb(204,204,204)"}},
-    {"disabledCheckSize", {"14px", "16px", "14px"}},
-    {"disabledCheckBorder",
-     {"2px solid rgb(168,168,168); border-radius: 3px", "1px solid rgb(69,71,76)",
-      "2px solid rgb(168,168,168); border-radius: 3px"}},
-    {"disabledBorder",
-     {"1px solid rgb(218,218,218)", "1px solid rgb(69,71,76)", "1px solid rgb(218,218,218)"}},
-    {"disabled", {"rgb(230,230,230)", "rgb(46,49,56)", "rgb(230,230,230)"}},
-    {"disabledText", {"rgb(108,108,108)", "rgb(69,71,76)", "rgb(108,108,108)"}},
-    {"disabledOption", {"rgb(108,108,108)", "rgb(135,139,148)", "rgb(108,108,108)"}},
-};
-
-const char *const kSkinNames[] = {"Bright", "Dark", "Third"};
-
-bool IsSkin(int style)
-{
-    return style >= 1 && style <= 3;
-}
-
 QString ReadSheet(const QString &name)
 {
     QFile file(QString(":/style/%1.qss").arg(name));
     return file.open(QIODevice::ReadOnly) ? QString::fromUtf8(file.readAll()) : QString();
 }
 
-// Longest names first, so that @hover doesn't eat the beginning of @hoverText.
-QString FillIn(QString sheet, int style)
-{
-    QList<SkinValue> values(std::begin(kSkinValues), std::end(kSkinValues));
-    std::sort(values.begin(), values.end(), [](const SkinValue &one, const SkinValue &other) {
-        return qstrlen(one.name) > qstrlen(other.name);
-    });
-    for (const SkinValue &value : values)
-        sheet.replace(QString("@") + value.name, value.values[style - 1]);
-    return sheet;
-}
-
 QString SkinSheet(int style)
 {
     if (!IsSkin(style))
         return QString();
-    const QString skin = kSkinNames[style - 1];
-    QString sheet = FillIn(ReadSheet("application"), style) + ReadSheet(skin);
-    sheet += ReadSheet("file_dialog");
-    if (style == 2)
-        sheet += ReadSheet("file_dialog_Dark");
-    return sheet;
+    return FillInSkin(ReadSheet("application") + ReadSheet(SkinName(style)), style) +
+           ReadSheet("file_dialog");
 }
 
 } // namespace
@@ -99,6 +48,7 @@ void SetQss(QApplication &application)
     palette.setColor(QPalette::Highlight, QColor(42, 108, 250));
     application.setPalette(palette);
     application.setStyleSheet(SkinSheet(g_iUiStyle));
+    application.installEventFilter(new DropDownLists(&application));
 
     const int id = QFontDatabase::addApplicationFont(":/font/wqy-microhei.ttc");
     const QStringList families = QFontDatabase::applicationFontFamilies(id);
@@ -111,9 +61,10 @@ void SetTitleBarStyle(ZBaseDialog *dialog, int style)
 {
     if (!dialog || !IsSkin(style))
         return;
-    if (style == 2)
-        dialog->setPalette(QPalette(QColor(40, 43, 50)));
-    dialog->SetTitleBorder(kBottomSide, 1, style == 2 ? QColor(68, 68, 76) : QColor(220, 220, 220));
+    const QColor background = SkinColor("dialog", style);
+    if (background.isValid())
+        dialog->setPalette(QPalette(background));
+    dialog->SetTitleBorder(kBottomSide, 1, SkinColor("dialogLine", style));
 }
 
 void SetTitleBarIconByBrand(ZBaseDialog *dialog, int deviceBrand, bool noBrandInfo)

@@ -7,8 +7,7 @@ class QDialog;
 class QLayout;
 class ZBaseDialog;
 
-// How the application looks in its three skins (g_iUiStyle: 1 Bright, 2 Dark, 3 Third), and the
-// brand's icon. Interface thread only.
+// How the application looks in its skin, and the brand's icon. Interface thread only.
 
 // Gives the whole application the style sheet and the font of the skin. Called once at start-up.
 void SetQss(QApplication &application);

@@ -1,5 +1,5 @@
 // The application's folders: the temporary ones and the one for saved pictures.
-#include "capture/base/app_log.h"
+#include "capture/base/working_folders.h"
 
 #include "capture/base/settings.h"
 #include "capture/base/ztool.h"
@@ -106,8 +106,8 @@ void CleanWhenAlone(const QString &path, const Clean &clean)
     static int folder = -1; // stays open
     if (folder >= 0)
         close(folder);
-    folder = open(QFile::encodeName(path).constData(),
-                  O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    folder =
+        open(QFile::encodeName(path).constData(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
     if (folder < 0)
         return;
     if (flock(folder, LOCK_EX | LOCK_NB) == 0)
@@ -130,9 +130,15 @@ QString AppTempDir()
     return oddFolder;
 }
 
-void MakeNecessaryPath()
+QString ImageCacheDir()
 {
     MakeWorkFolder("image_cache");
+    return AppTempDir() + "/image_cache";
+}
+
+void MakeNecessaryPath()
+{
+    ImageCacheDir();
     MakeWorkFolder("error_image");
     if (g_iOcrEngine == 2)
         MakeWorkFolder("ocr_cache");
@@ -143,7 +149,7 @@ void CleanAllTempDirContent()
     const QString folder = AppTempDir();
     CleanWhenAlone(folder, [&] {
         CleanPath(folder, QDir::Files);
-        CleanPath(folder + "/image_cache", QDir::AllEntries);
+        CleanPath(ImageCacheDir(), QDir::AllEntries);
         if (g_iOcrEngine == 2)
             CleanPath(folder + "/ocr_cache", QDir::AllEntries);
     });

@@ -30,6 +30,10 @@ public:
     static void AddJsonObject(QJsonObject &target, const QJsonObject &source, bool overwrite);
     // The second object with the first merged into it; values of the first win.
     static QJsonObject MergeJsonObject(const QJsonObject &first, const QJsonObject &second);
+    // A document that somebody else may have changed too, with what happened from `before` to
+    // `after`: members that stayed the same there are left alone.
+    static QJsonValue WithJsonChanges(const QJsonValue &document, const QJsonValue &before,
+                                      const QJsonValue &after);
     static bool JsonToFile(const QJsonObject &object, const QString &path); // compact
     static QJsonObject FileToJson(const QString &path);
 

@@ -1,9 +1,9 @@
 // The file and folder functions of ZTool.
 #include "capture/base/ztool.h"
 
+#include "capture/base/log.h"
 #include "common/safe_file.h"
 
-#include <QDebug>
 #include <QDir>
 #include <QFile>
 #include <QMutex>
@@ -57,7 +57,7 @@ bool ZTool::mkdir(const QString &path)
         folder = QFileInfo(folder).path();
     }
     if (!QDir().mkpath(path)) {
-        qDebug().noquote() << QString("Can not mkpath : %1").arg(path);
+        LogError(QString("Can not mkpath : %1%2").arg(path, SystemReason()));
         return false;
     }
     if (geteuid() == 0)
@@ -154,7 +154,7 @@ QString ZTool::GetHomePath(bool &found)
             if (s_found)
                 s_strHomePath = home;
             else
-                qDebug("Can not get home path");
+                LogWarning("Can not get home path");
         }
     }
     found = s_found;

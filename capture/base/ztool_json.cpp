@@ -113,3 +113,32 @@ QJsonObject ZTool::FileToJson(const QString &path)
     QByteArray data;
     return ReadFile(path, data) ? ByteArrayToJson(data) : QJsonObject();
 }
+
+QJsonValue ZTool::WithJsonChanges(const QJsonValue &document, const QJsonValue &before,
+                                  const QJsonValue &after)
+{
+    if (before == after)
+        return document;
+    if (document.isObject() && before.isObject() && after.isObject()) {
+        const QJsonObject old = before.toObject(), changed = after.toObject();
+        QJsonObject result = document.toObject();
+        for (const QString &key : old.keys())
+            if (!changed.contains(key))
+                result.remove(key);
+        for (auto member = changed.begin(); member != changed.end(); ++member)
+            if (old.value(member.key()) != member.value())
+                result[member.key()] = WithJsonChanges(result.value(member.key()),
+                                                       old.value(member.key()), member.value());
+        return result;
+    }
+    if (document.isArray() && before.isArray() && after.isArray()) {
+        const QJsonArray old = before.toArray(), changed = after.toArray();
+        QJsonArray result = document.toArray();
+        if (old.size() == changed.size() && result.size() == changed.size()) {
+            for (int i = 0; i < result.size(); ++i)
+                result[i] = WithJsonChanges(result.at(i), old[i], changed[i]);
+            return result;
+        }
+    }
+    return after;
+}

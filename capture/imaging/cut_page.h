@@ -12,8 +12,7 @@
 // make one on the stack for each call, on any thread. Sources are never written unless a comment
 // says "in place".
 //
-// The search parameters are the same everywhere in the application: threshold factor 8.0, median
-// size 9, gradient kernel size 3, working scale 0.2, and a minimum area ratio of 0.005 for cutting.
+// The search parameters are the same everywhere in the application: see page_search.h.
 class CCutPage
 {
 public:

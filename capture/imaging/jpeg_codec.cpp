@@ -20,6 +20,7 @@ struct ErrorExit
 {
     jpeg_error_mgr manager; // first, so that libjpeg's pointer to it is a pointer to this
     jmp_buf back;
+    bool isCutOff = false; // the picture's data ended before the picture
 };
 
 void ima_jpeg_error_exit(j_common_ptr codec)
@@ -29,11 +30,18 @@ void ima_jpeg_error_exit(j_common_ptr codec)
 
 void Silent(j_common_ptr) {}
 
+void NoteWarning(j_common_ptr codec, int level)
+{
+    if (level < 0 && codec->err->msg_code == JWRN_HIT_MARKER)
+        reinterpret_cast<ErrorExit *>(codec->err)->isCutOff = true;
+}
+
 jpeg_error_mgr *InstallErrorExit(ErrorExit &errors)
 {
     jpeg_std_error(&errors.manager);
     errors.manager.error_exit = ima_jpeg_error_exit;
     errors.manager.output_message = Silent;
+    errors.manager.emit_message = NoteWarning;
     return &errors.manager;
 }
 
@@ -162,8 +170,31 @@ bool IsPlausible(const jpeg_decompress_struct &codec, unsigned long length)
            length;
 }
 
-// The picture belongs to the caller, so that a fatal error jumps over no destructor.
-bool Decode(const unsigned char *data, unsigned long length, cv::Mat &picture)
+struct DecodeSettings
+{
+    unsigned reduction = 1;
+    bool forScreen = false; // opaque pixels of four bytes, also for gray pictures
+};
+
+// False for frames in colours that no camera sends.
+bool Configure(jpeg_decompress_struct &codec, const DecodeSettings &settings)
+{
+    const bool isGray = codec.out_color_space == JCS_GRAYSCALE;
+    if (!isGray && codec.out_color_space != JCS_RGB)
+        return false;
+    codec.scale_num = 1;
+    codec.scale_denom = settings.reduction;
+    if (settings.forScreen)
+        codec.out_color_space = JCS_EXT_BGRA;
+    else if (!isGray)
+        codec.out_color_space = JCS_EXT_BGR;
+    return true;
+}
+
+// Writes into the picture's memory where it fits. The picture belongs to the caller, so that a
+// fatal error jumps over no destructor.
+bool Decode(const unsigned char *data, unsigned long length, const DecodeSettings &settings,
+            cv::Mat &picture, cv::Size &wholeSize)
 {
     jpeg_decompress_struct codec;
     ErrorExit errors;
@@ -175,17 +206,14 @@ bool Decode(const unsigned char *data, unsigned long length, cv::Mat &picture)
     jpeg_create_decompress(&codec);
     jpeg_mem_src(&codec, data, length);
     jpeg_read_header(&codec, TRUE);
-    const bool isGray = codec.out_color_space == JCS_GRAYSCALE;
-    if ((!isGray && codec.out_color_space != JCS_RGB) || !IsPlausible(codec, length)) {
+    if (!IsPlausible(codec, length) || !Configure(codec, settings)) {
         jpeg_destroy_decompress(&codec);
         return false;
     }
-    if (!isGray)
-        codec.out_color_space = JCS_EXT_BGR;
     jpeg_start_decompress(&codec);
     try {
         picture.create(static_cast<int>(codec.output_height), static_cast<int>(codec.output_width),
-                       isGray ? CV_8UC1 : CV_8UC3);
+                       CV_8UC(codec.output_components));
     } catch (const std::exception &) { // out of memory
         jpeg_destroy_decompress(&codec);
         return false;
@@ -194,9 +222,10 @@ bool Decode(const unsigned char *data, unsigned long length, cv::Mat &picture)
         JSAMPROW row = picture.ptr(static_cast<int>(codec.output_scanline));
         jpeg_read_scanlines(&codec, &row, 1);
     }
+    wholeSize = {static_cast<int>(codec.image_width), static_cast<int>(codec.image_height)};
     jpeg_finish_decompress(&codec);
     jpeg_destroy_decompress(&codec);
-    return true;
+    return !errors.isCutOff;
 }
 
 } // namespace
@@ -229,9 +258,20 @@ bool CSaveImageAsJPG::SaveImage(unsigned char **buffer, unsigned long *size, con
 cv::Mat CSaveImageAsJPG::DecodeImage(const unsigned char *data, unsigned long length)
 {
     cv::Mat picture;
-    if (!data || length == 0 || !Decode(data, length, picture))
+    cv::Size size;
+    if (!data || length == 0 || !Decode(data, length, {}, picture, size))
         return {};
     return picture;
+}
+
+cv::Size CSaveImageAsJPG::DecodeForScreen(const unsigned char *data, unsigned long length,
+                                          int reduction, cv::Mat &picture)
+{
+    cv::Size size;
+    const DecodeSettings settings{static_cast<unsigned>(reduction), true};
+    if (!data || length == 0 || !Decode(data, length, settings, picture, size))
+        return {};
+    return size;
 }
 
 bool CSaveImageAsJPG::SaveJ2KImage(const char *, const cv::Mat &, int, int, int)

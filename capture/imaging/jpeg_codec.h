@@ -18,9 +18,15 @@ public:
     bool SaveImage(unsigned char **buffer, unsigned long *size, const cv::Mat &image, int xDpi,
                    int yDpi, int quality);
 
-    // One channel for a gray JPEG, three (blue, green, red) for a colour one; empty on any failure.
-    // Reads camera frames without their own Huffman tables too.
+    // A camera's frame: one channel for a gray JPEG, three (blue, green, red) for a colour one;
+    // empty on any failure, also when the frame was cut off. Frames may lack their own Huffman
+    // tables.
     cv::Mat DecodeImage(const unsigned char *data, unsigned long length);
+    // The same frame as it goes to the screen: four bytes a pixel, opaque, and 1, 2, 4 or 8 times
+    // smaller. Reducing while decoding costs far less than decoding it whole. The picture's memory
+    // is used again where it fits. Returns the size of the whole frame; empty on any failure.
+    cv::Size DecodeForScreen(const unsigned char *data, unsigned long length, int reduction,
+                             cv::Mat &picture);
 
     std::string GetFileName() const { return m_fileName; } // the last file written whole
     bool SaveJ2KImage(const char *path, const cv::Mat &image, int, int, int); // not provided: false

@@ -16,6 +16,7 @@
 #include <fcntl.h>
 #include <memory>
 #include <opencv2/imgproc.hpp>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace
@@ -123,6 +124,26 @@ bool LooksLikeBarcode(const std::vector<cv::Point> &contour, const cv::RotatedRe
            area / box.size.area() >= 0.9;
 }
 
+std::string &LogFolder()
+{
+    static std::string folder;
+    return folder;
+}
+
+// A file and nothing else: a pipe would wait for a reader, and a link lead elsewhere.
+int OpenLog()
+{
+    if (LogFolder().empty())
+        return -1;
+    const int log = open((LogFolder() + "/_barcode_log_.txt").c_str(),
+                         O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, 0600);
+    struct stat status;
+    if (log < 0 || (fstat(log, &status) == 0 && S_ISREG(status.st_mode) && ftruncate(log, 0) == 0))
+        return log;
+    close(log);
+    return -1;
+}
+
 } // namespace
 
 bool ZXingBarcode(cv::Mat &image, std::vector<std::string> &codes)
@@ -161,12 +182,14 @@ std::vector<cv::Mat> DetectBarcode(cv::Mat &image)
     return regions;
 }
 
+void SetBarcodeLogFolder(const std::string &folder)
+{
+    LogFolder() = folder;
+}
+
 void _RBC_LOGOut(const char *format, ...)
 {
-    // Never through a link that somebody else left in the shared folder.
-    static const int log =
-        open("/tmp/_barcode_log_.txt",
-             O_WRONLY | O_CREAT | O_TRUNC | O_APPEND | O_NOFOLLOW | O_CLOEXEC, 0600);
+    static const int log = OpenLog();
     if (log < 0)
         return;
     char message[1024];

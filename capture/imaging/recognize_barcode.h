@@ -55,5 +55,8 @@ bool Recognize1DBarcode(cv::Mat image, bool alreadyBinarized, std::vector<std::s
 
 void DrawRotatedRect(cv::Mat &image, cv::RotatedRect rect);
 
-// One line into the recognition's log in the temporary folder.
+// The log goes to a private folder, named before the first recognition; without one there is no
+// log.
+void SetBarcodeLogFolder(const std::string &folder);
+// Adds a line.
 void _RBC_LOGOut(const char *format, ...) __attribute__((format(printf, 1, 2)));

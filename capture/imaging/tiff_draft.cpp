@@ -87,12 +87,27 @@ std::unique_ptr<TiffDraft> TiffDraft::Extend(const std::string &path)
     if (fstat(draft->m_descriptor, &status) != 0 || !S_ISREG(status.st_mode))
         return nullptr;
     draft->m_storedSize = static_cast<uint64_t>(status.st_size);
-    return draft->Open("a") ? std::move(draft) : nullptr;
+    const bool isWhole = draft->m_storedSize == 0 || draft->HasLastPage();
+    return isWhole && draft->Open("a") ? std::move(draft) : nullptr;
+}
+
+// In a damaged file the last page can lead back to an earlier one. Reading ends there, but adding a
+// page would go round for ever.
+bool TiffDraft::HasLastPage()
+{
+    if (!Open("r"))
+        return false;
+    while (TIFFReadDirectory(m_tiff))
+        ;
+    const bool found = TIFFLastDirectory(m_tiff);
+    Close();
+    return found;
 }
 
 bool TiffDraft::Open(const char *mode)
 {
     using Calls = TiffDraftCalls;
+    m_position = 0; // where libtiff expects the header
     m_tiff = TIFFClientOpen(m_path.c_str(), mode, this, Calls::Read, Calls::Write, Calls::Seek,
                             Calls::Close, Calls::Size, Calls::Map, Calls::Unmap);
     return m_tiff != nullptr;
@@ -166,8 +181,11 @@ bool TiffDraft::Commit()
 
 bool TiffDraft::Store() const
 {
-    return WriteAt(m_descriptor, m_added.data(), m_added.size(), m_storedSize) &&
-           fdatasync(m_descriptor) == 0 && StoreChanges() && fdatasync(m_descriptor) == 0;
+    // Pages of a document that is still in the making needn't wait for the disk one by one.
+    const bool wait = !SafeFile::IsTemporaryPath(m_path);
+    const auto reachDisk = [&] { return !wait || fdatasync(m_descriptor) == 0; };
+    return WriteAt(m_descriptor, m_added.data(), m_added.size(), m_storedSize) && reachDisk() &&
+           StoreChanges() && reachDisk();
 }
 
 // Neighbouring bytes in one go: half a pointer would lead astray.

@@ -17,7 +17,8 @@ class TiffDraft
 public:
     // A document without pages that will take the place of whatever is at the path.
     static std::unique_ptr<TiffDraft> New(const std::string &path);
-    // The document at the path, or a new one when there is none. Null when it is no TIFF file.
+    // The document at the path, or a new one when there is none. Null when it is no TIFF file, or
+    // one whose pages can't be followed to the end.
     static std::unique_ptr<TiffDraft> Extend(const std::string &path);
     ~TiffDraft();
     TiffDraft(const TiffDraft &) = delete;
@@ -29,6 +30,7 @@ public:
 private:
     explicit TiffDraft(const std::string &path);
     bool Open(const char *mode);
+    bool HasLastPage();
     void Close();
     bool Store() const;
     bool StoreChanges() const;

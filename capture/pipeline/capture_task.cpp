@@ -1,15 +1,20 @@
 #include "capture/pipeline/capture_task.h"
 
 #include "capture/base/settings.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/file_io.h"
 #include "capture/pipeline/barcode_texts.h"
+#include "capture/pipeline/failure_text.h"
+#include "capture/pipeline/file_formats.h"
 #include "capture/pipeline/guarded.h"
-#include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/output_name.h"
+#include "capture/pipeline/picture_steps.h"
+#include "capture/pipeline/result_buttons.h"
 #include "capture/pipeline/saving_turn.h"
+#include "capture/pipeline/ways_to_cut.h"
 #include "common/safe_file.h"
 
 #include <QDateTime>
@@ -57,8 +62,9 @@ bool GiveName(const SafeFile &content, const std::string &path)
 
 } // namespace
 
-CaptureTask::CaptureTask(CSingleImageProThread &worker, const QJsonObject &rules, QSize tile)
-    : m_worker(worker), m_ruleObject(rules), m_rules(rules), m_tile(tile)
+CaptureTask::CaptureTask(const CaptureOrder &order, const Resolution &dpi, QSize tile,
+                         TaskReport report)
+    : m_order(order), m_dpi(dpi), m_tile(tile), m_report(std::move(report))
 {
 }
 
@@ -66,7 +72,7 @@ void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
 {
     const bool processed = Guarded(__FUNCTION__, [&] {
         if (frame.empty()) {
-            v4Log("m_matBuffer is empty.", __FUNCTION__, __LINE__);
+            LogError("there is no frame", "Run");
             return false;
         }
         Guarded("SendEarlyThumbnail", [&] { SendEarlyThumbnail(frame); });
@@ -93,33 +99,31 @@ void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
 
 void CaptureTask::SendEarlyThumbnail(cv::Mat &frame)
 {
-    if (m_rules.isScaled)
+    if (m_order.press.hasThumbnail)
         return;
     QPixmap thumbnail;
-    if (!CSingleImageProThread::ScaleImage(frame, thumbnail, m_tile.width(), m_tile.height())) {
-        v4Log("Scale failed.", __FUNCTION__, __LINE__);
+    if (!MakeThumbnail(frame, thumbnail, m_tile))
         return;
-    }
-    if (m_rules.IsQuarterTurn())
-        thumbnail = thumbnail.transformed(QTransform().rotate(m_rules.rotateAngle),
+    if (m_order.IsQuarterTurn())
+        thumbnail = thumbnail.transformed(QTransform().rotate(m_order.press.angle),
                                           Qt::SmoothTransformation);
-    emit m_worker.sg_scalePictureFinished(m_rules.id, m_rules.multipage, thumbnail);
+    m_report.earlyLook(thumbnail);
 }
 
 void CaptureTask::Cut(const cv::Mat &frame)
 {
     const bool cut = Guarded(__FUNCTION__, [&] {
-        return m_worker.GetCuttedImage(frame, m_pictures, m_rules.cutType, m_rules.CutFlags(),
-                                       m_rules.cutDetails);
+        return CutFrame(frame, m_order.rule.cutType,
+                        {m_order.CutFlags(), m_order.cut, m_order.press.cutRectangle}, m_pictures);
     });
     if (!cut || m_pictures.empty()) {
         KeepWholeFrame(frame);
         return;
     }
-    if (m_rules.cutType != CUT_BOOK || !m_rules.splitBook || m_pictures.size() != 2)
+    if (m_order.rule.cutType != CUT_BOOK || !m_order.rule.splitBook || m_pictures.size() != 2)
         return;
-    const bool upsideDown = m_rules.rotateAngle != 0 && m_rules.rotateAngle % 180 == 0;
-    if (upsideDown != m_rules.swapBookPages)
+    const bool upsideDown = m_order.press.angle != 0 && m_order.press.angle % 180 == 0;
+    if (upsideDown != (m_order.cut.rightPageFirst != 0))
         std::swap(m_pictures[0], m_pictures[1]);
 }
 
@@ -128,13 +132,12 @@ void CaptureTask::KeepWholeFrame(const cv::Mat &frame)
     m_failed = true;
     Guarded("SaveErrorPicture", [&] { SaveErrorPicture(frame); });
     m_pictures.assign(1, frame);
-    if (m_rules.cutType != CUT_BOOK)
+    if (m_order.rule.cutType != CUT_BOOK)
         return;
     MakeOwn(m_pictures[0]);
-    const QFont font(m_rules.watermarkFontFamily, std::max(1, frame.rows / 12));
+    const QFont font(m_order.watermark.fontFamily, std::max(1, frame.rows / 12));
     constexpr int kCenter = 2;
-    DrawWatermark(m_pictures[0], {CSingleImageProThread::tr("Book-Flatten Failed"), font,
-                                  QColor(255, 0, 0), kCenter, 0});
+    DrawWatermark(m_pictures[0], {tr("Book-Flatten Failed"), font, QColor(255, 0, 0), kCenter, 0});
 }
 
 // For finding out later why the cut failed. They may show identity documents, so they don't pile
@@ -147,10 +150,10 @@ void CaptureTask::SaveErrorPicture(const cv::Mat &frame)
         return;
     const QString stem =
         QString("(failed%1-%2)-%3")
-            .arg(QString::number(m_rules.cutType), QString::number(m_rules.CutFlags()),
+            .arg(QString::number(m_order.rule.cutType), QString::number(m_order.CutFlags()),
                  QDateTime::currentDateTime().toString("yyyyMMddhhmmss"));
     const OutputName name = ClaimNumberedPath(folder, stem, "bmp");
-    v4Log(QString("error_image: %1").arg(name.Path()), __FUNCTION__, __LINE__);
+    LogNote(QString("error_image: %1").arg(name.Path()));
     CFileIO().WriteImage(name.Path().toUtf8().constData(), frame);
     KeepNewestFiles(folder, kKept);
 }
@@ -166,66 +169,66 @@ void CaptureTask::ForEachPicture(const char *name, const Step &step)
 
 void CaptureTask::ImprovePages(cv::Size frame)
 {
-    if (m_rules.turnCards)
-        ForEachPicture("CorrectIDCardDirection", &CMatPro::CorrectIDCardDirection);
-    if (!m_failed && m_rules.cutType != CUT_BOOK && m_rules.colorMode != BLACK_AND_WHITE)
-        CleanPages();
-    if (m_rules.IsQuarterTurn())
+    if (m_order.IsQuarterTurn())
         ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
-            m_worker.GetRotatedImage(picture, result, m_rules.rotateAngle);
-            return true;
+            return TurnPicture(picture, result, m_order.press.angle);
         });
+    if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
+        ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
+    if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
+        CleanPages();
 
-    if (m_rules.width > 0 && m_rules.height > 0) {
-        const float factor = std::max(static_cast<float>(m_rules.width) / frame.width,
-                                      static_cast<float>(m_rules.height) / frame.height);
+    const FrameSize wanted = m_order.press.size.value_or(FrameSize());
+    if (wanted.width > 0 && wanted.height > 0) {
+        const float factor = std::max(static_cast<float>(wanted.width) / frame.width,
+                                      static_cast<float>(wanted.height) / frame.height);
         ForEachPicture("ResizeImage", [this, factor](cv::Mat &picture, cv::Mat &result) {
-            return m_worker.ResizeImage(picture, result, factor);
+            return ResizePicture(picture, result, factor);
         });
     } else {
-        v4Log("Error: can not get resolution", __FUNCTION__, __LINE__);
+        LogWarning("can not get resolution");
     }
 
     // Flattening a book makes it black and white by itself.
-    if (!m_failed && (m_rules.cutType != CUT_BOOK || m_rules.colorMode == GRAY))
+    if (!m_failed && (m_order.rule.cutType != CUT_BOOK || m_order.rule.colorMode == GRAY))
         ForEachPicture("SetImageColorMode", [this](cv::Mat &picture, cv::Mat &result) {
-            return m_worker.SetImageColorMode(picture, result, m_rules.colorMode);
+            return CMatPro::MakeColorMode(picture, result, m_order.rule.colorMode);
         });
 }
 
 // Shadows and black edges.
 void CaptureTask::CleanPages()
 {
-    ForEachPicture("ReduceShadow", [this](cv::Mat &picture, cv::Mat &result) {
+    ForEachPicture("CleanPages", [this](cv::Mat &picture, cv::Mat &result) {
         const bool reduced =
-            m_rules.reduceShadow &&
-            m_worker.ReduceShadow(picture, result, m_rules.colorMode, m_rules.pageType);
-        if (m_rules.reduceShadow && !reduced) {
-            v4Log("ReduceShadow Failed.", "ReduceShadow", 0);
+            m_order.rule.reduceShadow &&
+            ReduceShadow(picture, result, m_order.rule.colorMode, m_order.PageType());
+        if (m_order.rule.reduceShadow && !reduced) {
+            LogError("ReduceShadow Failed.", "CleanPages");
             result.release();
         }
-        if (m_rules.cutType != CUT_AUTOMATIC || !m_rules.removeBlackEdge)
+        if (m_order.rule.cutType != CUT_AUTOMATIC || !m_order.rule.removeBlackEdge)
             return reduced;
         if (!reduced)
             result = picture;
         MakeOwn(result);
-        const float ratio = m_rules.correctRectangle ? 0.01f : 0.02f;
-        return CCutPage().PadBlackEdgeRegion(result, reduced, ratio, 21, m_rules.pageType);
+        const float ratio = m_order.rule.correctRectangle ? 0.01f : 0.02f;
+        return CCutPage().PadBlackEdgeRegion(result, reduced, ratio, 21, m_order.PageType());
     });
 }
 
 CaptureTask::Draft CaptureTask::MakeDraft(cv::Mat &picture)
 {
     Draft draft;
-    if (m_rules.readBarcodes && !m_failed)
-        Guarded("RecognizeBarcode", [&] { draft.codes = ReadBarcodes(picture); });
+    if (m_order.rule.readBarcodes && !m_failed)
+        Guarded("ReadBarcodes", [&] { draft.codes = ReadBarcodes(picture); });
     // Text recognition reads the page without its watermark.
-    if (m_rules.useOcr && !m_failed)
+    if (m_order.ReadsText() && !m_failed)
         Guarded("SaveOcrCopy", [&] { draft.ocrCopy = SaveOcrCopy(picture); });
     Guarded("WriteHidden", [&] {
-        if (m_rules.useWatermark && !m_failed && !picture.empty()) {
+        if (m_order.HasWatermark() && !m_failed && !picture.empty()) {
             MakeOwn(picture);
-            DrawWatermark(picture, m_rules.watermark);
+            DrawWatermark(picture, m_order.Watermark());
         }
         draft.file = WriteHidden(picture);
     });
@@ -235,20 +238,27 @@ CaptureTask::Draft CaptureTask::MakeDraft(cv::Mat &picture)
 // Beside the place where it will stand.
 std::unique_ptr<SafeFile> CaptureTask::WriteHidden(cv::Mat &picture)
 {
-    const QString path = m_ruleObject["SavePath"].toString() + "/.draft" +
-                         SuffixOfFileType(m_ruleObject["FileType"].toInt());
+    const CaptureRule &rule = m_order.rule;
+    const FileFormat *format = FormatOfNumber(rule.fileType);
+    if (!format)
+        return nullptr;
+    const QString path = rule.folder + "/.draft." + format->suffix;
     auto file = std::make_unique<SafeFile>(path.toUtf8().toStdString());
-    const bool written = m_worker.SaveImage(picture, QString::fromStdString(file->TemporaryPath()),
-                                            m_rules.colorMode, m_rules.tamperProof);
+    // What couldn't be cut stays a photograph: in black and white nothing could be read any more.
+    const int colorMode = m_failed ? int(COLOR) : rule.colorMode;
+    const bool written = WritePicture(picture, QString::fromStdString(file->TemporaryPath()),
+                                      {colorMode, rule.jpegQuality, m_dpi, m_order.IsMarked()});
+    if (!written)
+        m_failure = FailureText(errno);
     return written ? std::move(file) : nullptr;
 }
 
 QStringList CaptureTask::ReadBarcodes(cv::Mat &picture)
 {
-    const bool blackAndWhite = m_rules.colorMode == BLACK_AND_WHITE;
+    const bool blackAndWhite = m_order.rule.colorMode == BLACK_AND_WHITE;
     QStringList codes = ReadBarcodeTexts(picture, blackAndWhite);
     cv::Mat binary;
-    if (codes.isEmpty() && m_rules.colorMode == COLOR &&
+    if (codes.isEmpty() && m_order.rule.colorMode == COLOR &&
         CMatPro::MakeColorMode(picture, binary, BLACK_AND_WHITE))
         codes = ReadBarcodeTexts(binary, blackAndWhite);
     return codes;
@@ -276,17 +286,16 @@ OutputName CaptureTask::NameDraft(const cv::Mat &picture, int index, const Draft
 {
     for (;;) {
         OutputName name =
-            ClaimOutputPath(m_ruleObject, m_rules.barcodeAsFileName ? draft.codes : QStringList());
+            ClaimOutputPath(m_order.rule, m_order.IsNamedByBarcode() ? draft.codes : QStringList());
         if (draft.file && !name.Path().isEmpty()) {
             if (GiveName(*draft.file, name.Path().toUtf8().toStdString()))
                 return name;
             if (PathIsTaken(name.Path())) // another program was quicker
                 continue;
         }
-        v4Log(QString("Save image failed: %1, color mode: %2, index: %3, empty: %4")
-                  .arg(name.Path(), QString::number(m_rules.colorMode), QString::number(index),
-                       QString::number(picture.empty())),
-              __FUNCTION__, __LINE__);
+        LogError(QString("Save image failed: %1, color mode: %2, index: %3, empty: %4")
+                     .arg(name.Path(), QString::number(m_order.rule.colorMode),
+                          QString::number(index), QString::number(picture.empty())));
         return {};
     }
 }
@@ -303,7 +312,7 @@ QJsonObject CaptureTask::BarcodeButton(const QString &path, const QStringList &c
 {
     const QString text = codes.join('\n');
     QJsonObject task{{"type", TASK_BARCODE}, {"id", 0}, {"BarcodeResult", text}};
-    if (m_rules.saveBarcodes) {
+    if (m_order.SavesBarcodes()) {
         const QByteArray bytes = text.toLocal8Bit();
         const OutputName file =
             ClaimNumberedPath(QFileInfo(path).absolutePath(), FileStem(path), "txt");
@@ -311,7 +320,7 @@ QJsonObject CaptureTask::BarcodeButton(const QString &path, const QStringList &c
                           static_cast<size_t>(bytes.size())))
             task["TargetFile"] = file.Path();
     }
-    QJsonObject button = CSingleImageProThread::GetTemplateJson(TASK_BARCODE);
+    QJsonObject button = ResultButton(TASK_BARCODE);
     button["task"] = task;
     return button;
 }
@@ -324,27 +333,24 @@ QJsonObject CaptureTask::OcrButton(const QString &path, const QString &copy)
                      {"SaveDir", QFileInfo(path).absolutePath()},
                      {"ResultFileBaseName", FileStem(path)}};
     if (g_iOcrEngine == 2)
-        task["OCRSetting"] = m_rules.ocrSetting;
-    QJsonObject button = CSingleImageProThread::GetTemplateJson(TASK_OCR);
+        task[OcrSettings::kName] = m_order.press.settings[OcrSettings::kName].toObject();
+    QJsonObject button = ResultButton(TASK_OCR);
     button["task"] = task;
     return button;
 }
 
-void CaptureTask::ReportPicture(cv::Mat &picture, const QString &path, const QJsonArray &buttons)
+void CaptureTask::ReportPicture(const cv::Mat &picture, const QString &path,
+                                const QJsonArray &buttons)
 {
     QPixmap tile;
-    if (!CSingleImageProThread::ScaleImage(picture, tile, m_tile.width(), m_tile.height())) {
-        v4Log("Scale failed.", __FUNCTION__, __LINE__);
-        tile = CSingleImageProThread::GetNoScaleImage(m_tile.width() / 2, m_tile.height() / 2);
-    }
-    emit m_worker.sg_onePictureFinished(m_rules.id, m_rules.multipage, tile, path, false, false,
-                                        buttons);
+    if (!MakeThumbnail(picture, tile, m_tile))
+        tile = BadPictureTile(m_tile / 2);
+    m_report.picture({tile, path, buttons});
 }
 
 void CaptureTask::ReportFailure()
 {
-    emit m_worker.sg_onePictureFinished(
-        m_rules.id, m_rules.multipage,
-        CSingleImageProThread::GetNoScaleImage(m_tile.width() / 2, m_tile.height() / 2),
-        CSingleImageProThread::tr("Generation Failure"), false, false, {});
+    m_report.picture({BadPictureTile(m_tile / 2),
+                      m_failure.isEmpty() ? tr("Generation Failure") : m_failure,
+                      {}});
 }

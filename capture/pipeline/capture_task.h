@@ -1,29 +1,36 @@
 #pragma once
 
-#include "capture/pipeline/capture_rules.h"
+#include "capture/pipeline/capture_order.h"
 #include "capture/pipeline/output_name.h"
+#include "capture/pipeline/task_records.h"
 
-#include <QJsonArray>
+#include <QCoreApplication>
 #include <QSize>
-#include <QStringList>
 #include <functional>
 #include <memory>
 #include <opencv2/core.hpp>
 #include <vector>
 
-class CSingleImageProThread;
 class SafeFile;
 class SavingTurn;
 
-// One capture on its way from the camera's frame to saved pictures. Lives on its worker's thread
-// for as long as that takes.
+// Whom a task tells of its pictures. Called on the task's thread.
+struct TaskReport
+{
+    std::function<void(const QPixmap &thumbnail)> earlyLook;
+    std::function<void(const OnePicture &picture)> picture;
+};
+
+// One capture on its way from the camera's frame to saved pictures. Needs no thread of its own.
 //
 // The operator's page comes first: a step that fails leaves the picture as it was, and only what
 // can't be saved at all is reported as a failure.
 class CaptureTask
 {
+    Q_DECLARE_TR_FUNCTIONS(CaptureTask)
+
 public:
-    CaptureTask(CSingleImageProThread &worker, const QJsonObject &rules, QSize tile);
+    CaptureTask(const CaptureOrder &order, const Resolution &dpi, QSize tile, TaskReport report);
 
     // Takes the frame, and gives up its pixels as early as it can. Reports at least one picture.
     // Saves when the turn has come, or at once without one.
@@ -56,13 +63,14 @@ private:
     QString SaveOcrCopy(const cv::Mat &picture);
     QJsonObject BarcodeButton(const QString &path, const QStringList &codes);
     QJsonObject OcrButton(const QString &path, const QString &copy);
-    void ReportPicture(cv::Mat &picture, const QString &path, const QJsonArray &buttons);
+    void ReportPicture(const cv::Mat &picture, const QString &path, const QJsonArray &buttons);
     void ReportFailure();
 
-    CSingleImageProThread &m_worker;
-    const QJsonObject m_ruleObject;
-    const CaptureRules m_rules;
+    const CaptureOrder m_order;
+    const Resolution m_dpi;
     const QSize m_tile;
+    const TaskReport m_report;
     bool m_failed = false; // the frame couldn't be cut as the rule asks, and is kept whole
+    QString m_failure;     // why the last file couldn't be written, if the operator can mend it
     std::vector<cv::Mat> m_pictures;
 };

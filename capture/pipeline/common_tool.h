@@ -4,6 +4,8 @@
 #include <sys/time.h>
 
 // Time, names for temporary files, and sounds. An object belongs to one thread.
+//
+// For other programs that link this library; the capture application itself doesn't use it.
 class CCommonTool
 {
 public:

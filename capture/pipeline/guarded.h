@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 
 #include <exception>
 #include <type_traits>
@@ -8,7 +8,7 @@
 // Runs a step on a worker's thread, where an exception would end the program with all captures that
 // still wait. False when the step threw or gave false.
 template <class Step>
-bool Guarded(const char *name, Step step)
+bool Guarded(const char *name, Step step, int line = __builtin_LINE())
 {
     try {
         if constexpr (std::is_void_v<decltype(step())>) {
@@ -18,9 +18,9 @@ bool Guarded(const char *name, Step step)
             return step();
         }
     } catch (const std::exception &error) {
-        v4Log(QString("Error: %1").arg(error.what()), name, 0);
+        LogError(error.what(), name, line);
     } catch (...) {
-        v4Log("Error: unknown exception", name, 0);
+        LogError("unknown exception", name, line);
     }
     return false;
 }

@@ -1,6 +1,8 @@
 #include "capture/pipeline/image_task_manager.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/rules/merge_order.h"
+#include "capture/base/settings.h"
 #include "capture/pipeline/imagepro.h"
 
 #include <malloc.h>
@@ -51,14 +53,15 @@ bool CImageProThreadManager::AddOneTask(cv::Mat frame, QJsonObject rules, int ti
                                         int tileHeight)
 {
     if (rules.isEmpty() || m_dispatcher.IsStopped()) {
-        v4Log(rules.isEmpty() ? "Error: a task without rules was refused."
-                              : "Error: a task was refused while closing.",
-              __FUNCTION__, __LINE__);
+        LogError(rules.isEmpty() ? "a task without rules was refused."
+                                 : "a task was refused while closing.");
         return false;
     }
     auto *task = new IMGPRO_TASK;
     task->pImage = new cv::Mat(frame);
     task->jsRules = rules;
+    task->dpi.x = g_iXdpi;
+    task->dpi.y = g_iYdpi;
     task->iScaleWidth = tileWidth;
     task->iScaleHeight = tileHeight;
     AddToTaskList(task);
@@ -94,8 +97,7 @@ bool CImageProThreadManager::PickOneTask(IMGPRO_TASK *&task)
 void CImageProThreadManager::run()
 {
     if (m_vecWorker.isEmpty()) {
-        v4Log(QString("Error: Image process thread count %1").arg(m_vecWorker.size()), __FUNCTION__,
-              __LINE__);
+        LogError(QString("Image process thread count %1").arg(m_vecWorker.size()));
         return;
     }
     m_dispatcher.Run(m_vecWorker, TaskDispatcher::AtStop::FinishWaitingTasks,
@@ -112,9 +114,10 @@ bool CImageProThreadManager::StartNextTask(CSingleImageProThread &worker)
     m_sinceLastTask.start();
     worker.SetSrcImage(*task->pImage);
     worker.SetTaskData(task->jsRules);
+    worker.SetResolution(task->dpi);
     worker.SetTaskId(task->iId);
     worker.SetScaleSize(task->iScaleWidth, task->iScaleHeight);
-    if (task->jsRules["MultiType"].toInt(-1) < 0) // a capture
+    if (!IsMerge(task->jsRules))
         worker.TakeSavingTurn();
     worker.start();
     return true;

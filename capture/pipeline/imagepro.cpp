@@ -1,16 +1,18 @@
 #include "capture/pipeline/imagepro.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
+#include "capture/base/ztool.h"
 #include "capture/pipeline/capture_task.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/pipeline/merge_task.h"
+#include "capture/pipeline/result_buttons.h"
 #include "capture/pipeline/saving_turn.h"
-
-#include <QReadWriteLock>
 
 CSingleImageProThread::CSingleImageProThread(QObject *parent) : QThread(parent)
 {
+    m_dpi.x = g_iXdpi;
+    m_dpi.y = g_iYdpi;
     InitStaticValue(false);
 }
 
@@ -27,11 +29,11 @@ void CSingleImageProThread::SetSrcImage(cv::Mat frame)
 void CSingleImageProThread::SetTaskData(QJsonObject rules)
 {
     if (rules.isEmpty()) {
-        v4Log("Error: Json Data is empty, set data for image thread failed.", __FUNCTION__,
-              __LINE__);
+        LogError("Json Data is empty, set data for image thread failed.");
         return;
     }
     m_jsTaskData = rules;
+    m_iJpgQuality = FromJson<OutputRule>(rules).jpegQuality;
 }
 
 void CSingleImageProThread::SetTaskId(int id)
@@ -49,10 +51,14 @@ void CSingleImageProThread::run()
 {
     m_bBusy = true;
     if (!m_jsTaskData.isEmpty()) {
-        if (m_jsTaskData["MultiType"].toInt(-1) < 0)
-            do_image_process();
-        else
+        // Here and not where the task comes from: a network folder may take a minute to answer.
+        const QString folder = FromJson<OutputRule>(m_jsTaskData).folder;
+        if (!ZTool::mkdir(folder))
+            emit sg_savePathMissing(folder);
+        if (IsMerge(m_jsTaskData))
             do_image_merge();
+        else
+            do_image_process();
     }
     m_savingTurn.reset(); // others wait for it, whatever this task was
     m_bBusy = false;
@@ -60,22 +66,30 @@ void CSingleImageProThread::run()
 
 void CSingleImageProThread::TakeSavingTurn()
 {
-    m_savingTurn = std::make_unique<SavingTurn>(m_jsTaskData["SavePath"].toString());
+    m_savingTurn = std::make_unique<SavingTurn>(FromJson<OutputRule>(m_jsTaskData).folder);
 }
 
 void CSingleImageProThread::do_image_process()
 {
-    const int id = m_jsTaskData["ModuleIdx"].toInt(-1);
-    if (id < 0) {
-        v4Log("Module Index Error", __FUNCTION__, __LINE__);
+    const CaptureOrder order(m_jsTaskData);
+    if (order.press.tileGroup < 0) {
+        LogError("Module Index Error");
     } else {
-        m_iJpgQuality = m_jsTaskData["JpgQuality"].toInt(90);
-        Guarded(__FUNCTION__, [this] {
-            CaptureTask task(*this, m_jsTaskData, {m_iScaleWidth, m_iScaleHeight});
+        const int group = order.press.tileGroup;
+        const bool pages = order.press.forPageList;
+        TaskReport report;
+        report.earlyLook = [=](const QPixmap &thumbnail) {
+            emit sg_scalePictureFinished(group, pages, thumbnail);
+        };
+        report.picture = [=](const OnePicture &made) {
+            emit sg_onePictureFinished(group, pages, made.pixmap, made.strFile, false, false,
+                                       made.jsButtons);
+        };
+        Guarded(__FUNCTION__, [&] {
+            CaptureTask task(order, m_dpi, {m_iScaleWidth, m_iScaleHeight}, report);
             task.Run(std::move(m_matBuffer), m_savingTurn.get());
-            return true;
         });
-        emit sg_oneTaskFinished(id, m_jsTaskData["Multipage"].toBool(), false);
+        emit sg_oneTaskFinished(group, pages, false);
     }
     m_matBuffer.release();
     emit sg_taskProcessFinished(std::exchange(m_iTaskId, 0));
@@ -83,65 +97,33 @@ void CSingleImageProThread::do_image_process()
 
 void CSingleImageProThread::do_image_merge()
 {
-    QJsonObject data{{"IsCardMerge", m_jsTaskData["IsCardMerge"].toBool()}};
-    if (m_jsTaskData.contains("PairNumber"))
-        data["PairNumber"] = m_jsTaskData["PairNumber"];
-
-    m_iJpgQuality = m_jsTaskData["JpgQuality"].toInt(90);
-    const bool merged = Guarded(__FUNCTION__, [this] {
-        return MergeTask(*this, m_jsTaskData, {m_iScaleWidth, m_iScaleHeight}).Run();
+    auto order = FromJson<MergeOrder>(m_jsTaskData);
+    const bool merged = Guarded(__FUNCTION__, [&] {
+        OnePicture picture;
+        if (!MergeTask(order, m_dpi, {m_iScaleWidth, m_iScaleHeight}).Run(picture)) {
+            if (!picture.strFile.isEmpty())
+                order.mark.failure = picture.strFile;
+            return false;
+        }
+        constexpr int kNoTileGroup = -1;
+        emit sg_onePictureFinished(kNoTileGroup, order.forPageList, picture.pixmap, picture.strFile,
+                                   true, true, picture.jsButtons);
+        return true;
     });
     const int taskId = std::exchange(m_iTaskId, 0);
     if (merged)
         emit sg_taskProcessFinished(taskId);
-    emit sg_mergeProcessFinished(merged, data);
+    emit sg_mergeProcessFinished(merged, ToJson(order.mark));
     if (!merged)
         emit sg_taskProcessFinished(taskId);
 }
 
-namespace
-{
-
-struct ButtonTemplates
-{
-    QReadWriteLock lock;
-    QJsonObject m_sJsTemplateBarcode, m_sJsTemplateOCR;
-};
-
-ButtonTemplates &Templates()
-{
-    static ButtonTemplates templates;
-    return templates;
-}
-
-QJsonObject MakeTemplate(const char *icon, const QString &tooltip)
-{
-    const QString path = QString(":/image/%1/%2").arg(g_szUiName, icon);
-    return {{"icon", path + ".png"},
-            {"iconHover", path + "_hover.png"},
-            {"tooltip", tooltip},
-            {"width", 24},
-            {"height", 24}};
-}
-
-} // namespace
-
 void CSingleImageProThread::InitStaticValue(bool force)
 {
-    ButtonTemplates &templates = Templates();
-    QWriteLocker lock(&templates.lock);
-    if (!templates.m_sJsTemplateBarcode.isEmpty() && !force)
-        return;
-    templates.m_sJsTemplateBarcode =
-        MakeTemplate("mini_barcode", tr("Barcode, click to view result"));
-    templates.m_sJsTemplateOCR = MakeTemplate("mini_ocr_wait", tr("OCR waitting"));
+    MakeResultButtons(force);
 }
 
 QJsonObject CSingleImageProThread::GetTemplateJson(TaskType type)
 {
-    ButtonTemplates &templates = Templates();
-    QReadLocker lock(&templates.lock);
-    if (type == TASK_BARCODE)
-        return templates.m_sJsTemplateBarcode;
-    return type == TASK_OCR ? templates.m_sJsTemplateOCR : QJsonObject();
+    return ResultButton(type);
 }

@@ -29,6 +29,8 @@ public:
     // ---- Called by the manager while the worker is idle.
     void SetSrcImage(cv::Mat frame); // shares the pixels
     void SetTaskData(QJsonObject rules);
+    void SetResolution(const Resolution &dpi) { m_dpi = dpi; } // of the files that it writes
+    const Resolution &GetResolution() const { return m_dpi; }
     void SetTaskId(int id);
     void SetScaleSize(int width, int height);
     void TakeSavingTurn(); // captures of one folder are saved in the order of these calls
@@ -36,7 +38,7 @@ public:
 
     void run() override;
     void do_image_process(); // a capture
-    void do_image_merge();   // a merge: rules with a "MultiType" of 0 or more
+    void do_image_merge();   // a merge: rules that hold a MergeOrder
 
     // ---- Names. Any thread may call these.
     // The path that the capture rule gives. Each call advances the running number or the repeat
@@ -110,8 +112,10 @@ public:
 
 signals:
     void sg_taskProcessFinished(int taskId);
-    // The end of a merge. The data repeats the rule's "IsCardMerge" and, when the rule has one, its
-    // "PairNumber" (int), by which the sender knows its merge again.
+    // The task's folder can't be made, so the task is going to fail.
+    void sg_savePathMissing(QString folder);
+    // The end of a merge. The data is the order's MergeMark, by which the sender knows its merge
+    // again.
     void sg_mergeProcessFinished(bool success, QJsonObject data);
     // An early look at the frame, before the slow steps.
     void sg_scalePictureFinished(int id, bool multipage, QPixmap thumbnail);
@@ -123,7 +127,8 @@ signals:
 private:
     int m_iScaleWidth = 0;
     int m_iScaleHeight = 0;
-    int m_iJpgQuality = 90;
+    int m_iJpgQuality = OutputRule().jpegQuality;
+    Resolution m_dpi;
     QJsonObject m_jsTaskData;
     cv::Mat m_matBuffer;
     int m_iTaskId = 0;

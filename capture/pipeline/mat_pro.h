@@ -33,7 +33,10 @@ public:
     static cv::RotatedRect MakeFixedSize(cv::RotatedRect rect, float ratio); // only ever grows
     static int CorrectIntValue(int value, int minimum, int maximum, int fallback);
 
-    // ---- Cuts and cleans the picture after a rule; several results for several pages or faces.
+    // ---- What follows is for other programs that link this library; the capture application
+    // itself doesn't use it.
+    //
+    // Cuts and cleans the picture after a rule; several results for several pages or faces.
     // Faces are found by whoever can: the function is handed in. Without it there are none.
     using FindFaces = std::function<std::vector<cv::Rect>(cv::Mat &picture, bool several)>;
     static std::vector<cv::Mat> ProcessImage(rapidjson::Value &rule, cv::Mat &picture,

@@ -3,10 +3,10 @@
 #include "capture/base/settings.h"
 #include "capture/base/ztool.h"
 #include "capture/imaging/binarization.h"
-#include "capture/imaging/cut_page.h"
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/geometry.h"
 #include "capture/imaging/image_process.h"
+#include "capture/imaging/page_search.h"
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/mat_progress.h"
 #include "capture/pipeline/rapid_json_tool.h"
@@ -75,17 +75,15 @@ struct Rule
 
 cv::Mat CutPageOut(const cv::Mat &source, const cv::RotatedRect &rect, const Rule &rule)
 {
-    CCutPage cutter;
     cv::Mat page;
     if (rule.correctRectangle) {
         cv::Size size;
-        const cv::Mat transform =
-            cutter.GetCutPerspectiveTransform(source, rect, size, 8.0, 9, 3, rule.padding, 0.2f);
+        const cv::Mat transform = PageSearch::Perspective(source, rect, size, rule.padding);
         if (!transform.empty() && !size.empty())
             cv::warpPerspective(source, page, transform, size, cv::INTER_CUBIC);
         return page;
     }
-    page = cutter.GetSubImage(source, rect);
+    page = CCutPage().GetSubImage(source, rect);
     if (page.empty() || !rule.HasFixedSize())
         return page;
     const bool lying = rule.width > rule.height && page.cols > page.rows;
@@ -97,12 +95,11 @@ cv::Mat CutPageOut(const cv::Mat &source, const cv::RotatedRect &rect, const Rul
 
 std::vector<cv::Mat> CutPages(const cv::Mat &source, const Rule &rule)
 {
-    CCutPage cutter;
     std::vector<cv::RotatedRect> rects;
     cv::RotatedRect rect;
     if (rule.several)
-        cutter.GetCutRect(source, rects, 8.0, 9, 3, 0.2f, 0.005f);
-    else if (cutter.GetCutRect(source, rect, 8.0, 9, 3, 0.2f, 0.005f))
+        PageSearch::FindAll(source, rects);
+    else if (PageSearch::Find(source, rect))
         rects.push_back(rect);
     if (rects.empty())
         qDebug("%s(%d): cutPage.GetCutRect failed.\r\n", "ProcessImage", 242);

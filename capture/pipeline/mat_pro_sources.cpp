@@ -1,6 +1,6 @@
 // Pictures from JSON objects and Base64 texts, and JPEG with a limited size.
 
-#include "capture/base/app_log.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 #include "capture/imaging/file_io.h"
 #include "capture/pipeline/mat_pro.h"

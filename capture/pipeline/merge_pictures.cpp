@@ -1,9 +1,9 @@
-// Two pictures into one: above each other, side by side, or both sides of a card on an A4 page.
+#include "capture/pipeline/merge_pictures.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/rules/merge_order.h"
 #include "capture/imaging/file_io.h"
-#include "capture/pipeline/imagepro.h"
-#include "capture/pipeline/picture_conversion.h"
+#include "capture/pipeline/picture_files.h"
 
 #include <QFileInfo>
 #include <QTextCodec>
@@ -18,12 +18,11 @@ const cv::Scalar kWhite(255, 255, 255);
 // Old archives may hold names in the Chinese code page.
 cv::Mat ReadSource(const QString &path)
 {
-    CFileIO files;
-    const cv::Mat picture = files.ReadImage(path.toUtf8().constData());
+    const cv::Mat picture = ReadColorPicture(path);
     const QTextCodec *chinese = QTextCodec::codecForName("gbk");
     if (!picture.empty() || !chinese)
         return picture;
-    return files.ReadImage(chinese->fromUnicode(path).constData());
+    return CFileIO().ReadImage(chinese->fromUnicode(path).constData());
 }
 
 bool ReadSources(const QString &firstPath, const QString &secondPath, cv::Mat &first,
@@ -35,22 +34,11 @@ bool ReadSources(const QString &firstPath, const QString &secondPath, cv::Mat &f
         return true;
 
     const auto flag = [](bool value) { return QString::number(value); };
-    v4Log(QString("Error: empty(mat1):%1, empty(mat2):%2")
-              .arg(flag(first.empty()), flag(second.empty())),
-          "MergeImage", __LINE__);
-    v4Log(QString("image1(exist:%1):%2, image2(exist:%3):%4")
-              .arg(flag(QFileInfo::exists(firstPath)), firstPath,
-                   flag(QFileInfo::exists(secondPath)), secondPath),
-          "MergeImage", __LINE__);
-    if (first.empty())
-        first = ImageToColorMat(LoadUprightImage(firstPath));
-    if (second.empty())
-        second = ImageToColorMat(LoadUprightImage(secondPath));
-    if (!first.empty() && !second.empty())
-        return true;
-    v4Log(QString("Error(QImage): empty(mat1):%1, empty(mat2):%2")
-              .arg(flag(first.empty()), flag(second.empty())),
-          "MergeImage", __LINE__);
+    LogError(
+        QString("empty(mat1):%1, empty(mat2):%2").arg(flag(first.empty()), flag(second.empty())));
+    LogError(QString("image1(exist:%1):%2, image2(exist:%3):%4")
+                 .arg(flag(QFileInfo::exists(firstPath)), firstPath,
+                      flag(QFileInfo::exists(secondPath)), secondPath));
     return false;
 }
 
@@ -63,16 +51,15 @@ void Place(const cv::Mat &picture, cv::Mat &canvas, int x, int y)
 bool AreCardSides(const cv::Mat &first, const cv::Mat &second)
 {
     const QSize one(first.cols, first.rows), other(second.cols, second.rows);
-    if (!CSingleImageProThread::IsStdCardSize(one)) {
-        v4Log("The image is not the size of a standard card and cannot be fixed to a standard A4 "
-              "paper",
-              "MergeImage", __LINE__);
+    if (!HasCardShape(one)) {
+        LogWarning(
+            "The image is not the size of a standard card and cannot be fixed to a standard A4 "
+            "paper");
         return false;
     }
-    if (!CSingleImageProThread::SizeIsMatch(one, other)) {
-        v4Log(QString::asprintf("size1:(%d,%d), size2(%d,%d) is not match", one.width(),
-                                one.height(), other.width(), other.height()),
-              "MergeImage", __LINE__);
+    if (!AreOfLikeSize(one, other)) {
+        LogWarning(QString::asprintf("size1:(%d,%d), size2(%d,%d) is not match", one.width(),
+                                     one.height(), other.width(), other.height()));
         return false;
     }
     return true;
@@ -80,27 +67,23 @@ bool AreCardSides(const cv::Mat &first, const cv::Mat &second)
 
 } // namespace
 
-bool CSingleImageProThread::MergeImage(QString first, QString second, QString output, int kind,
-                                       int margin, bool asA4)
+bool MergeTwoPictures(const QStringList &sources, const QString &output, const PairLayout &layout,
+                      const WriteOptions &options)
 {
     cv::Mat one, other, merged;
-    if (kind < 0 || kind > 1 || !ReadSources(first, second, one, other))
+    const bool isAbove = layout.kind == MERGE_TOP_BOTTOM;
+    if ((!isAbove && layout.kind != MERGE_LEFT_RIGHT) || sources.size() != 2 ||
+        !ReadSources(sources[0], sources[1], one, other))
         return false;
-    const bool done = kind == 0 ? GetTBMergedImage(one, other, merged, margin)
-                                : GetLRMergedImage(one, other, merged, margin);
-    if (!done) {
-        v4Log(kind == 0 ? "Top-Bottom Merge Error" : "Left-Right Merge Error", __FUNCTION__,
-              __LINE__);
+    if (!(isAbove ? PutAbove : PutBeside)(one, other, merged, layout.margin))
         return false;
-    }
     cv::Mat page;
-    if (asA4 && AreCardSides(one, other) && MergedIDCardToA4(merged, page, margin))
+    if (layout.asA4 && AreCardSides(one, other) && PutOnA4(merged, page, layout.margin))
         merged = page;
-    return SaveImage(merged, output, 0, false);
+    return WritePicture(merged, output, options);
 }
 
-bool CSingleImageProThread::GetTBMergedImage(cv::Mat top, cv::Mat bottom, cv::Mat &result,
-                                             int margin)
+bool PutAbove(const cv::Mat &top, const cv::Mat &bottom, cv::Mat &result, int margin)
 {
     if (top.empty() || bottom.empty())
         return false;
@@ -113,8 +96,7 @@ bool CSingleImageProThread::GetTBMergedImage(cv::Mat top, cv::Mat bottom, cv::Ma
     return true;
 }
 
-bool CSingleImageProThread::GetLRMergedImage(cv::Mat left, cv::Mat right, cv::Mat &result,
-                                             int margin)
+bool PutBeside(const cv::Mat &left, const cv::Mat &right, cv::Mat &result, int margin)
 {
     if (left.empty() || right.empty())
         return false;
@@ -129,7 +111,7 @@ bool CSingleImageProThread::GetLRMergedImage(cv::Mat left, cv::Mat right, cv::Ma
 
 // The cards keep their pixels, and the page has the size that A4 has beside a real card: cards
 // measure 85.6 x 54 mm, the page 210 x 297 mm.
-bool CSingleImageProThread::MergedIDCardToA4(cv::Mat merged, cv::Mat &page, int margin)
+bool PutOnA4(const cv::Mat &merged, cv::Mat &page, int margin)
 {
     if (merged.empty())
         return false;
@@ -152,7 +134,7 @@ bool CSingleImageProThread::MergedIDCardToA4(cv::Mat merged, cv::Mat &page, int 
     return true;
 }
 
-bool CSingleImageProThread::IsStdCardSize(QSize size)
+bool HasCardShape(QSize size)
 {
     if (size.width() <= 0 || size.height() <= 0)
         return false;
@@ -160,7 +142,7 @@ bool CSingleImageProThread::IsStdCardSize(QSize size)
     return std::abs(ratio - 1.5852f) < 0.32;
 }
 
-bool CSingleImageProThread::SizeIsMatch(QSize first, QSize second)
+bool AreOfLikeSize(QSize first, QSize second)
 {
     if (first.width() <= 0 || first.height() <= 0 || second.width() <= 0 || second.height() <= 0)
         return false;

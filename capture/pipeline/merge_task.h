@@ -1,40 +1,32 @@
 #pragma once
 
-#include <QJsonObject>
-#include <QSize>
-#include <QStringList>
+#include "capture/base/rules/merge_order.h"
+#include "capture/pipeline/task_records.h"
 
-class CSingleImageProThread;
+#include <QSize>
+
 class SafeFile;
 
-// Joins saved pictures into one new file. Lives on its worker's thread for as long as that takes.
+// Joins saved pictures into one new file. Needs no thread of its own.
 class MergeTask
 {
 public:
-    MergeTask(CSingleImageProThread &worker, const QJsonObject &rules, QSize tile);
+    MergeTask(const MergeOrder &order, const Resolution &dpi, QSize tile)
+        : m_order(order), m_dpi(dpi), m_tile(tile)
+    {
+    }
 
-    // Reports the new file. False when there is none; nothing is left of it then.
-    bool Run();
+    // Gives the new file and its tile. False when there is none; nothing is left of it then, and
+    // the reason may stand in place of its path.
+    bool Run(OnePicture &result) const;
 
 private:
-    enum Kind
-    {
-        TOP_BOTTOM = 0,
-        LEFT_RIGHT = 1,
-        PDF = 2,
-        TIF = 3,
-        OFD = 4
-    };
+    bool MakeFile(const QString &path) const;
+    bool MakePdfOrTif(const QString &path) const;
+    bool MakeOfd(const QString &path) const;
+    QPixmap MakeTile(const QString &path) const;
 
-    bool MakeFile(const QString &path);
-    bool MakePicture(const QString &path);
-    bool MakePdfOrTif(const QString &path);
-    bool MakeOfd(const QString &path);
-    void ReportPicture(const QString &path);
-
-    CSingleImageProThread &m_worker;
-    const QJsonObject m_rules;
-    const int m_kind;
-    const QStringList m_sources;
+    const MergeOrder m_order;
+    const Resolution m_dpi;
     const QSize m_tile;
 };

@@ -1,8 +1,9 @@
 #include "capture/pipeline/multi_page_maker.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/ztool.h"
 #include "capture/imaging/multi_page_tiff.h"
+#include "capture/pipeline/file_formats.h"
 #include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_files.h"
 #include "common/safe_file.h"
@@ -17,33 +18,24 @@ std::atomic<int> ZHPdf::s_iTiffJpgQuality{70};
 
 int CheckFileType(QString path)
 {
-    static const QHash<QString, int> types = {
-        {"jpg", FILE_JPEG}, {"jpeg", FILE_JPEG}, {"bmp", FILE_BMP}, {"png", FILE_PNG},
-        {"gif", FILE_GIF},  {"tif", FILE_TIF},   {"pdf", FILE_PDF}, {"avi", 201},
-        {"mp4", 202},       {"wmv", 203},        {"txt", 300},      {"doc", 301},
-        {"docx", 301},      {"xls", 302},        {"zip", 400},
-    };
-    return types.value(QFileInfo(path).suffix().toLower(), FILE_UNKNOWN);
+    if (const FileFormat *format = FormatOfFile(path))
+        return format->code;
+    static const QHash<QString, int> others = {{"avi", 201}, {"mp4", 202}, {"wmv", 203},
+                                               {"txt", 300}, {"doc", 301}, {"docx", 301},
+                                               {"xls", 302}, {"zip", 400}};
+    return others.value(QFileInfo(path).suffix().toLower(), FILE_UNKNOWN);
 }
-
-namespace
-{
 
 // Pages that were left out on purpose have this name.
-bool IsPicture(const QString &page, const char *function)
+static bool IsPicture(const QString &page)
 {
-    if (page.isEmpty() || page.compare("NULL", Qt::CaseInsensitive) == 0) {
-        v4Log("{NULL} image file path", function, 0);
+    if (page.isEmpty() || page.compare("NULL", Qt::CaseInsensitive) == 0)
         return false;
-    }
-    const int type = CheckFileType(page);
-    if (type >= FILE_JPEG && type <= FILE_TIF)
+    if (IsFileFor(FileFormat::MERGED, page))
         return true;
-    v4Log(QString("Unknown file type:%1 -> %2").arg(QString::number(type), page), function, 0);
+    LogError(QString("Unknown file type: %1").arg(page));
     return false;
 }
-
-} // namespace
 
 void ZHPdf::SetTiffParameter(int xDpi, int yDpi, int jpegQuality)
 {
@@ -94,11 +86,10 @@ int ZHPdf::MakeMultiPagePDF(const char *path)
     bool hasPages = false;
     for (const std::string &name : m_pages) {
         const QString page = QString::fromStdString(name);
-        if (!IsPicture(page, __FUNCTION__))
+        if (!IsPicture(page))
             continue;
         if (!document.AddJpeg(JpegOfFile(page))) {
-            v4Log(QString("Load image %1 for make multi-page failed.").arg(page), __FUNCTION__,
-                  __LINE__);
+            LogError(QString("Load image %1 for make multi-page failed.").arg(page));
             return BAD_PAGE;
         }
         hasPages = true;
@@ -114,7 +105,7 @@ int ZHPdf::MakeMultiPagePDF(const char *path)
 int ZHPdf::MakeMultiPageTIF(const char *path)
 {
     if (m_pages.empty()) {
-        v4Log("tiff file count is 0", __FUNCTION__, __LINE__);
+        LogError("tiff file count is 0");
         return NO_PAGES;
     }
     SafeFile file(path);
@@ -125,20 +116,20 @@ int ZHPdf::MakeMultiPageTIF(const char *path)
     if (quality >= 1 && quality <= 100)
         document.SetJPGQuality(quality);
     if (!document.Create(target, 1)) {
-        v4Log("Create tiff object failed", __FUNCTION__, __LINE__);
+        LogError("Create tiff object failed");
         return NO_TIF;
     }
 
     bool hasPages = false;
     for (const std::string &name : m_pages) {
         const QString page = QString::fromStdString(name);
-        if (!IsPicture(page, __FUNCTION__))
+        if (!IsPicture(page))
             continue;
         const cv::Mat picture = ReadColorPicture(page);
         if (picture.empty() || !document.AppendingImage(target, picture, 0)) {
             const char *const message = picture.empty() ? "read image failed for tiff: %1"
                                                         : "Append image failed for tiff: %1";
-            v4Log(QString(message).arg(page), __FUNCTION__, __LINE__);
+            LogError(QString(message).arg(page));
             // The pages so far are kept, but never in place of an older document.
             if (hasPages)
                 file.Commit(SafeFile::Existing::Keep);

@@ -5,8 +5,9 @@
 #include <string>
 #include <vector>
 
-// Codes from 200 on are films, texts and archives. Those up to FILE_TIF are pictures.
-enum FileType
+// What a path's suffix names. Codes from 200 on are films, texts and archives. Those up to FILE_TIF
+// are pictures.
+enum FileCode
 {
     FILE_UNKNOWN = -2,
     FILE_JPEG = 0,
@@ -17,7 +18,6 @@ enum FileType
     FILE_PDF = 100,
 };
 
-// The type that the path's suffix names.
 int CheckFileType(QString path);
 
 // Makes one PDF or TIF document of picture files, a page each. One object for one document, used by

@@ -1,6 +1,6 @@
 #include "capture/pipeline/ocr_task_manager.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 
 ZOCRThread::ZOCRThread(QObject *parent) : QThread(parent) {}
@@ -110,8 +110,7 @@ ZOCRThread *ZOCRThreadManager::GetWorkThread(int index) const
 void ZOCRThreadManager::run()
 {
     if (m_workers.isEmpty()) {
-        v4Log(QString("Error: OCR process thread count %1").arg(m_workers.size()), __FUNCTION__,
-              __LINE__);
+        LogError(QString("OCR process thread count %1").arg(m_workers.size()));
         return;
     }
     m_dispatcher.Run(m_workers, TaskDispatcher::AtStop::DropWaitingTasks,

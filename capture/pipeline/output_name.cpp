@@ -1,6 +1,7 @@
 #include "capture/pipeline/output_name.h"
 
-#include "capture/pipeline/imagepro.h"
+#include "capture/base/ztool.h"
+#include "capture/pipeline/naming_rules.h"
 
 #include <QFileInfo>
 #include <QMutex>
@@ -50,16 +51,12 @@ QString CutToBytes(const QString &text, int maximum)
     return QString::fromUtf8(bytes.left(end));
 }
 
-QJsonObject WithNamesThatFit(QJsonObject rules)
+OutputRule WithNamesThatFit(OutputRule rule)
 {
-    const auto shorten = [&rules](const char *key, int maximum) {
-        const QString name = rules[QLatin1String(key)].toString();
-        if (name.size() * 3 > maximum)
-            rules[QLatin1String(key)] = CutToBytes(name, maximum);
-    };
-    shorten("FileNamePrefix", kLongestStem - kStampRoom);
-    shorten("CustomFileName", kLongestStem);
-    return rules;
+    rule.namePrefix = CutToBytes(rule.namePrefix, kLongestStem - kStampRoom);
+    if (rule.customName)
+        rule.customName = CutToBytes(*rule.customName, kLongestStem);
+    return rule;
 }
 
 QString Join(const QString &folder, const QString &stem, const QString &suffix)
@@ -74,18 +71,6 @@ QString TakeNumbered(Claims &claims, const QString &folder, const QString &stem,
     for (int i = 1; !claims.Take(path); ++i)
         path = Join(folder, stem + QString::asprintf("-%03d", i), suffix);
     return path;
-}
-
-QStringList UsableNames(const QStringList &barcodes)
-{
-    QStringList names;
-    for (const QString &code : barcodes) {
-        const bool printable =
-            std::all_of(code.begin(), code.end(), [](QChar c) { return c.isPrint(); });
-        if (printable && CSingleImageProThread::IsLegalFileName(code, kLongestName))
-            names.append(CutToBytes(code, kLongestStem));
-    }
-    return names;
 }
 
 // The first code that is still free as a name, else the first one with a number.
@@ -113,6 +98,18 @@ QString FileStem(const QString &path)
     return QFileInfo(path).completeBaseName();
 }
 
+QStringList UsableNames(const QStringList &barcodes)
+{
+    QStringList names;
+    for (const QString &code : barcodes) {
+        const bool printable =
+            std::all_of(code.begin(), code.end(), [](QChar c) { return c.isPrint(); });
+        if (printable && ZTool::IsLegalFileName(code, kLongestName))
+            names.append(CutToBytes(code, kLongestStem));
+    }
+    return names;
+}
+
 OutputName::OutputName(OutputName &&other) noexcept
 {
     m_path.swap(other.m_path);
@@ -132,20 +129,20 @@ OutputName::~OutputName()
     AllClaims().paths.remove(m_path);
 }
 
-OutputName ClaimOutputPath(const QJsonObject &rules, const QStringList &barcodes)
+OutputName ClaimOutputPath(const OutputRule &rule, const QStringList &barcodes)
 {
     Claims &claims = AllClaims();
-    const QJsonObject fitting = WithNamesThatFit(rules);
+    const OutputRule fitting = WithNamesThatFit(rule);
     const QStringList names = UsableNames(barcodes);
+    ContinueNumbers(fitting);
 
     QMutexLocker lock(&claims.lock);
-    // The running number and the repeat suffix begin anew in every run of the program: asked again,
-    // the rule gives its next name.
-    QString path = CSingleImageProThread::GetPicFileName(fitting);
+    // Somebody else's file may have the name: asked again, the rule gives its next one.
+    QString path = NextPath(fitting);
     if (!path.isEmpty() && !names.isEmpty())
         return OutputName(TakeBarcodeName(claims, path, names));
     while (!path.isEmpty() && !claims.Take(path))
-        path = CSingleImageProThread::GetPicFileName(fitting);
+        path = NextPath(fitting);
     return OutputName(path);
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
-#include <QJsonObject>
+#include "capture/base/rules/output_rule.h"
+
 #include <QString>
 #include <QStringList>
 
@@ -17,22 +18,22 @@ public:
     const QString &Path() const { return m_path; } // empty when there is none
 
 private:
-    friend OutputName ClaimOutputPath(const QJsonObject &, const QStringList &);
+    friend OutputName ClaimOutputPath(const OutputRule &, const QStringList &);
     friend OutputName ClaimNumberedPath(const QString &, const QString &, const QString &);
     explicit OutputName(const QString &path) : m_path(path) {}
 
     QString m_path;
 };
 
-// The next free path after the capture rule, or one named by the first barcode text that makes a
+// The next free path after the rule, or one named by the first barcode text that makes a
 // file name. No path is longer than the file system allows.
-OutputName ClaimOutputPath(const QJsonObject &rules, const QStringList &barcodes = {});
+OutputName ClaimOutputPath(const OutputRule &rule, const QStringList &barcodes = {});
+
+// The barcode texts that can name a file, in their order.
+QStringList UsableNames(const QStringList &barcodes);
 
 // folder/stem.suffix, or else folder/stem-001.suffix and so on.
 OutputName ClaimNumberedPath(const QString &folder, const QString &stem, const QString &suffix);
-
-// ".jpg" and so on, after the capture rule's "FileType"; empty for unknown ones.
-QString SuffixOfFileType(int type);
 
 // Something has that name, be it a broken link.
 bool PathIsTaken(const QString &path);

@@ -6,12 +6,28 @@
 #include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_conversion.h"
 
+#include <QImageReader>
 #include <cstdlib>
+
+// Tells it by the file's beginning. Pictures with a colour table may have a transparent colour.
+static bool MayBeTransparent(const QString &path)
+{
+    const QImage::Format format = QImageReader(path).imageFormat();
+    return format == QImage::Format_Indexed8 ||
+           (format != QImage::Format_Invalid &&
+            QImage::toPixelFormat(format).alphaUsage() == QPixelFormat::UsesAlpha);
+}
 
 cv::Mat ReadColorPicture(const QString &path)
 {
-    const cv::Mat picture = CFileIO().ReadImage(path.toUtf8().constData());
-    return picture.empty() ? ImageToColorMat(LoadUprightImage(path)) : picture;
+    const auto read = [&path] { return CFileIO().ReadImage(path.toUtf8().constData()); };
+    const auto layOnWhite = [&path] { return ImageToColorMat(LoadUprightImage(path)); };
+    // OpenCV shows the colours that nobody was meant to see: black as a rule.
+    const bool isTransparent = MayBeTransparent(path);
+    const cv::Mat picture = isTransparent ? layOnWhite() : read();
+    if (!picture.empty())
+        return picture;
+    return isTransparent ? read() : layOnWhite();
 }
 
 QByteArray EncodeJpeg(const cv::Mat &picture, int xDpi, int yDpi, int quality)

@@ -4,7 +4,8 @@
 #include <QString>
 #include <opencv2/core.hpp>
 
-// The picture as it is meant to be seen, with three channels; empty when it can't be read.
+// The picture as it is meant to be seen, with three channels; white where it is transparent. Empty
+// when it can't be read.
 cv::Mat ReadColorPicture(const QString &path);
 
 // Empty when the picture can't be encoded.

@@ -11,6 +11,8 @@
 
 // Raw buffers, gray, rotation, and two pictures into one file. Kinds of buffers: 0 ARGB32, 1
 // RGB888, 2 gray, 3 one bit a pixel.
+//
+// For other programs that link this library; the capture application itself doesn't use it.
 class CQImagePro : public PictureDrawing
 {
 public:

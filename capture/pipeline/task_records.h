@@ -1,5 +1,7 @@
 #pragma once
 
+#include "capture/base/rules/shared_settings.h"
+
 #include <QJsonArray>
 #include <QJsonObject>
 #include <QList>
@@ -14,7 +16,8 @@ class CGraphicsModule;
 struct IMGPRO_TASK
 {
     cv::Mat *pImage = nullptr; // shares the caller's pixels; empty for merges
-    QJsonObject jsRules;
+    QJsonObject jsRules;       // a CaptureOrder or a MergeOrder
+    Resolution dpi;      // of the files that it makes; as the settings were when it was ordered
     bool bTaken = false; // handed to a worker
     int iId = -1;        // 1 to 65535 once it is queued
     int iScaleWidth = 0; // size of the tile in the list
@@ -24,8 +27,9 @@ struct IMGPRO_TASK
 // One finished picture.
 struct OnePicture
 {
-    QPixmap pixmap;  // for the tile
-    QString strFile; // path of the saved file; after a failure the translated "Generation Failure"
+    QPixmap pixmap;       // for the tile
+    QString strFile;      // path of the saved file; after a failure the reason, or the translated
+                          // "Generation Failure"
     QJsonArray jsButtons; // button templates, each with the "task" that it starts
 };
 

@@ -1,7 +1,12 @@
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/restart.h"
 #include "capture/base/settings.h"
+#include "capture/base/skin.h"
 #include "capture/base/style.h"
 #include "capture/base/vgtool.h"
+#include "capture/base/working_folders.h"
+#include "capture/imaging/recognize_barcode.h"
+#include "capture/ui/last_act.h"
 #include "capture/ui/mainwindow/main_window.h"
 #include "capture/ui/quit_signals.h"
 
@@ -29,7 +34,8 @@ bool WriteCheckCode()
 
 bool HasSplash()
 {
-    return !g_bNoBrandInfo && g_iDeviceBrand >= 40000 && g_iDeviceBrand <= 40998 && g_iUiStyle == 2;
+    return !g_bNoBrandInfo && g_iDeviceBrand >= 40000 && g_iDeviceBrand <= 40998 &&
+           !SkinValue("splash").isEmpty();
 }
 
 // One life of the main window; the result of its event loop.
@@ -37,11 +43,14 @@ int RunWindow(QSplashScreen &splash)
 {
     if (HasSplash())
         splash.show();
-    std::optional<QuitSignals> quitSignals; // outlives the window, which finishes its captures
+    // These outlive the window, which finishes its captures.
+    std::optional<QuitSignals> quitSignals;
+    std::optional<LastAct> lastAct;
     VidorraQTMainWindow window;
     if (!window.IsReady())
         return 1;
     quitSignals.emplace();
+    lastAct.emplace([&window] { window.FinishWithoutDisplay(); });
     window.show();
     if (HasSplash())
         splash.finish(&window);
@@ -72,14 +81,15 @@ int main(int argc, char **argv)
     }
 
     if (!v4InitLog())
-        qDebug("init log failed");
+        LogWarning("init log failed");
+    SetBarcodeLogFolder((AppTempDir() + "/log").toStdString());
     SetQss(application);
     MakeNecessaryPath();
     CleanAllTempDirContent();
     // For message boxes, which have no window of their own to take it from.
     application.setWindowIcon(QIcon(GetTitleIconFile(g_iDeviceBrand, g_bNoBrandInfo)));
 
-    QSplashScreen splash(QPixmap(":/image/Dark/splash.jpg"));
+    QSplashScreen splash(QPixmap(SkinValue("splash")));
     int code;
     do {
         code = RunWindow(splash);

@@ -1,40 +1,13 @@
 #include "common/safe_file.h"
+#include "testkit/full_disk.h"
 #include "testkit/temporary_folder.h"
 
-#include <csignal>
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 #include <vector>
-
-namespace
-{
-
-// Files may not grow beyond a limit while this lives, as on a full disk.
-class SmallDisk
-{
-public:
-    explicit SmallDisk(rlim_t bytes)
-    {
-        m_oldHandler = signal(SIGXFSZ, SIG_IGN);
-        getrlimit(RLIMIT_FSIZE, &m_old);
-        const rlimit limit{bytes, m_old.rlim_max};
-        setrlimit(RLIMIT_FSIZE, &limit);
-    }
-    ~SmallDisk()
-    {
-        setrlimit(RLIMIT_FSIZE, &m_old);
-        signal(SIGXFSZ, m_oldHandler);
-    }
-
-private:
-    rlimit m_old;
-    void (*m_oldHandler)(int);
-};
-
-} // namespace
 
 TEST(SafeFileTest, FullDiskLeavesTheOldFileAndNothingElse)
 {
@@ -43,7 +16,7 @@ TEST(SafeFileTest, FullDiskLeavesTheOldFileAndNothingElse)
     ASSERT_TRUE(ReplaceFile(path, "old", 3));
     const std::vector<char> large(100000, 'x');
     {
-        SmallDisk disk(4096);
+        FullDisk disk(4096);
         EXPECT_FALSE(ReplaceFile(path, large.data(), large.size()));
     }
     EXPECT_EQ(ReadWhole(path), "old");
@@ -128,8 +101,72 @@ TEST(SafeFileTest, AppendsWholeOrNotAtAll)
     ASSERT_TRUE(ReplaceFile(path, "1234", 4));
     EXPECT_TRUE(AppendToFile(path, "56", 2));
     {
-        SmallDisk disk(8);
+        FullDisk disk(8);
         EXPECT_FALSE(AppendToFile(path, "789", 3));
     }
     EXPECT_EQ(ReadWhole(path), "123456");
+}
+
+TEST(SafeFileTest, MovesToAnotherDiskOnlyWhatIsStoredThere)
+{
+    TemporaryFolder here;
+    std::string pattern = "/dev/shm/v4test-XXXXXX";
+    ASSERT_TRUE(mkdtemp(pattern.data()));
+    struct stat one, other;
+    ASSERT_EQ(stat(here.Path().c_str(), &one) + stat(pattern.c_str(), &other), 0);
+    if (one.st_dev == other.st_dev)
+        GTEST_SKIP() << "the machine has one disk only";
+    const std::string source = here / "000.jpg", target = pattern + "/Page-1.jpg";
+    const std::string page(300000, 'p');
+    ASSERT_TRUE(CreateNewFile(source, page.data(), page.size()));
+    {
+        FullDisk disk(299999);
+        EXPECT_FALSE(MoveToFreeName(source, target));
+    }
+    EXPECT_EQ(ReadWhole(source), page);
+    EXPECT_FALSE(std::filesystem::exists(target));
+
+    EXPECT_TRUE(MoveToFreeName(source, target));
+    EXPECT_EQ(here.Count(), 0u);
+    EXPECT_EQ(ReadWhole(target), page);
+    ASSERT_TRUE(CreateNewFile(source, "2", 1));
+    EXPECT_FALSE(MoveToFreeName(source, target)) << "the name is taken";
+    EXPECT_EQ(ReadWhole(target), page);
+    std::filesystem::remove_all(pattern);
+}
+
+TEST(SafeFileTest, DraftsOfDeadWritersGoAndThoseOfLivingOnesStay)
+{
+    TemporaryFolder folder;
+    const std::string path = folder / "000.jpg";
+    int written[2];
+    ASSERT_EQ(pipe(written), 0);
+    const auto startWriter = [&] {
+        const pid_t writer = fork();
+        if (writer == 0) {
+            SafeFile file(path);
+            file.Write("half", 4);
+            [[maybe_unused]] const ssize_t told = write(written[1], "", 1);
+            for (;;)
+                pause();
+        }
+        char sign;
+        EXPECT_EQ(read(written[0], &sign, 1), 1);
+        return writer;
+    };
+    const pid_t living = startWriter(), dead = startWriter();
+    kill(dead, SIGKILL);
+    waitpid(dead, nullptr, 0);
+    ASSERT_EQ(folder.Count(), 2u);
+
+    // A program that has not seen the folder yet.
+    const pid_t next = fork();
+    if (next == 0)
+        _exit(CreateNewFile(folder / "001.jpg", "1", 1) ? 0 : 1);
+    int status = 1;
+    waitpid(next, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(folder.Count(), 2u) << "the living writer's draft and the new file";
+    kill(living, SIGKILL);
+    waitpid(living, nullptr, 0);
 }

@@ -24,8 +24,8 @@ constexpr uint8_t kSend = 0x02;
 constexpr uint8_t kFetch = 0x03;
 constexpr size_t kExchangeLengthAt = 2;
 
-// FD, the operation, then the key's file handle, the position in the file and the length of the data
-// phase; the rest is 0. Moves the contents of hidden-area files without APDUs.
+// FD, the operation, then the key's file handle, the position in the file and the length of the
+// data phase; the rest is 0. Moves the contents of hidden-area files without APDUs.
 constexpr uint8_t kBulk = 0xFD;
 constexpr uint8_t kBulkRead = 1;
 constexpr uint8_t kBulkWrite = 2;

@@ -72,8 +72,13 @@ int msc_bulk_write(msc_handle *transport, uint32_t file, uint32_t position, cons
 
 /* ---- Arbiter: one key, many threads and processes. Results are SAR_ codes. ---- */
 
+/* On success the thread has the key until the matching arb_exit, in the state that this process
+ * left it in; it may enter again meanwhile. Waits DIDU_LOCK_TIMEOUT_MS at most (environment,
+ * 30000). Within an arb_enter of the command that opens an application (0x0103), commands reach
+ * that application whichever was opened since, and the command itself needn't be sent. */
 uint32_t arb_enter(msc_handle *transport, uint16_t code, const uint8_t *payload,
                    size_t payloadLength, int32_t timeoutMs);
+/* Learns from the command and its result what to set up again after another process. */
 void arb_exit(msc_handle *transport, uint16_t code, const uint8_t *payload, size_t payloadLength,
               uint32_t result);
 /* 1 when the result says that the key lost its session: the next arb_enter rebuilds it. */
@@ -127,7 +132,11 @@ int pal_dev_monitor_wait(pal_dev_monitor *monitor, int32_t timeoutMs, char *name
 void pal_dev_monitor_cancel(pal_dev_monitor *monitor);
 void pal_dev_monitor_stop(pal_dev_monitor *monitor);
 
-typedef struct pal_mutex pal_mutex;
+/* Ready for use when all zero. */
+typedef struct pal_mutex
+{
+    int64_t state[8];
+} pal_mutex;
 void pal_mutex_lock(pal_mutex *mutex);
 void pal_mutex_unlock(pal_mutex *mutex);
 void pal_sleep_ms(uint32_t milliseconds);
@@ -145,11 +154,14 @@ int pal_mkdir(const char *path);
 int pal_stat_isdir(const char *path);
 FILE *pal_fopen(const char *path, const char *mode);
 
-/* ---- Log. Never holds PINs, keys or data: commands, lengths and results only. ---- */
+/* ---- Log. Never holds PINs, keys or data: commands, lengths and results only. With DIDU_LOG=1 or
+ * 2 in the environment it goes to standard error until a file is opened. ---- */
 
 int debug_log_level(void);
 void debug_log_msg(const char *tag, const char *format, ...)
-#ifdef __GNUC__
+#if defined __MINGW32__
+    __attribute__((format(gnu_printf, 2, 3)))
+#elif defined __GNUC__
     __attribute__((format(printf, 2, 3)))
 #endif
     ;

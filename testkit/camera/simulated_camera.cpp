@@ -4,6 +4,7 @@
 #include "testkit/camera/frame_loop.h"
 #include "testkit/camera/machine_files.h"
 #include "testkit/camera/video_node.h"
+#include "testkit/machine/simulated_machine.h"
 
 #include <QGuiApplication>
 #include <algorithm>
@@ -16,19 +17,9 @@
 #include <mutex>
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
-#include <stdexcept>
-#include <umockdev.h>
 #include <unistd.h>
 
 namespace fs = std::filesystem;
-
-#ifdef __SANITIZE_ADDRESS__
-// The preloaded library comes before the sanitizer's.
-extern "C" const char *__asan_default_options()
-{
-    return "verify_asan_link_order=0";
-}
-#endif
 
 namespace
 {
@@ -55,6 +46,17 @@ FrameLoop::Painter FixedPicture(const cv::Mat &picture)
         cv::resize(picture, scaled, {width, height}, 0, 0, cv::INTER_AREA);
         return scaled;
     };
+}
+
+// Pictures are drawn with Qt's fonts.
+std::unique_ptr<QGuiApplication> ApplicationIfNoneIs()
+{
+    static int count = 3;
+    static char name[] = "simulation", option[] = "-platform", value[] = "offscreen";
+    static char *arguments[] = {name, option, value, nullptr};
+    if (QCoreApplication::instance())
+        return nullptr;
+    return std::make_unique<QGuiApplication>(count, arguments);
 }
 
 } // namespace
@@ -172,33 +174,18 @@ class SimulatedDesk::Private
 {
 public:
     std::mutex mutex;
-    std::unique_ptr<QGuiApplication> application; // only where the program has none
-    UMockdevTestbed *testbed = nullptr;
-    std::string root;
+    const std::unique_ptr<QGuiApplication> application = ApplicationIfNoneIs();
+    SimulatedMachine machine;
     std::vector<std::unique_ptr<SimulatedCamera>> cameras;
 
     void Connect(SimulatedCamera::Private &camera);
     void Disconnect(SimulatedCamera::Private &camera);
-    void Attach(const std::string &node, std::shared_ptr<DeviceNode> device);
     void ListInputDevices();
 };
 
 SimulatedDesk::SimulatedDesk() : d(std::make_unique<Private>())
 {
-    if (!QCoreApplication::instance()) {
-        static int count = 3;
-        static char name[] = "simulation", option[] = "-platform", value[] = "offscreen";
-        static char *arguments[] = {name, option, value, nullptr};
-        d->application = std::make_unique<QGuiApplication>(count, arguments);
-    }
-    d->testbed = umockdev_testbed_new();
-    if (!umockdev_in_mock_environment())
-        throw std::runtime_error("simulated devices need LD_PRELOAD=libumockdev-preload.so.0");
-    gchar *root = umockdev_testbed_get_root_dir(d->testbed);
-    d->root = root;
-    g_free(root);
-    fs::create_directories(d->root + "/dev/.node"); // hides the machine's own devices
-    fs::create_directories(d->root + "/proc/bus/input");
+    fs::create_directories(d->machine.Root() + "/proc/bus/input");
     d->ListInputDevices();
 }
 
@@ -206,7 +193,6 @@ SimulatedDesk::~SimulatedDesk()
 {
     for (const auto &camera : d->cameras)
         Unplug(*camera);
-    g_object_unref(d->testbed);
 }
 
 SimulatedCamera &SimulatedDesk::PlugIn(const SimulatedCameraOptions &options)
@@ -242,18 +228,19 @@ void SimulatedDesk::Private::Connect(SimulatedCamera::Private &camera)
 {
     {
         std::lock_guard lock(camera.mutex);
-        camera.files = std::make_unique<MachineFiles>(root, camera.options, camera.number);
+        camera.files =
+            std::make_unique<MachineFiles>(machine.Root(), camera.options, camera.number);
         const MachineFiles &files = *camera.files;
-        camera.node =
-            std::make_shared<VideoNode>(camera.options, files.BusInfo(), root + files.PictureNode(),
-                                        camera.frames, camera.faults);
-        Attach(files.PictureNode(), camera.node);
-        Attach(files.MetadataNode(),
-               std::make_shared<MetadataNode>(camera.options.name, files.BusInfo()));
+        camera.node = std::make_shared<VideoNode>(camera.options, files.BusInfo(),
+                                                  machine.Root() + files.PictureNode(),
+                                                  camera.frames, camera.faults);
+        machine.Attach(files.PictureNode(), camera.node);
+        machine.Attach(files.MetadataNode(),
+                       std::make_shared<MetadataNode>(camera.options.name, files.BusInfo()));
         if (!files.ButtonNode().empty())
-            camera.buttonPipe =
-                open((root + files.ButtonNode()).c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
-        umockdev_testbed_uevent(testbed, files.PictureDevice().c_str(), "add");
+            camera.buttonPipe = open((machine.Root() + files.ButtonNode()).c_str(),
+                                     O_RDWR | O_NONBLOCK | O_CLOEXEC);
+        machine.Announce(files.PictureDevice(), "add");
     }
     ListInputDevices();
 }
@@ -265,9 +252,9 @@ void SimulatedDesk::Private::Disconnect(SimulatedCamera::Private &camera)
         if (!camera.files)
             return;
         camera.node->Unplug();
-        umockdev_testbed_uevent(testbed, camera.files->PictureDevice().c_str(), "remove");
-        umockdev_testbed_detach_ioctl(testbed, camera.files->PictureNode().c_str(), nullptr);
-        umockdev_testbed_detach_ioctl(testbed, camera.files->MetadataNode().c_str(), nullptr);
+        machine.Announce(camera.files->PictureDevice(), "remove");
+        machine.Detach(camera.files->PictureNode());
+        machine.Detach(camera.files->MetadataNode());
         if (camera.buttonPipe >= 0)
             close(camera.buttonPipe);
         camera.buttonPipe = -1;
@@ -278,13 +265,6 @@ void SimulatedDesk::Private::Disconnect(SimulatedCamera::Private &camera)
     ListInputDevices();
 }
 
-void SimulatedDesk::Private::Attach(const std::string &node, std::shared_ptr<DeviceNode> device)
-{
-    UMockdevIoctlBase *handler = NewRequestHandler(std::move(device));
-    umockdev_testbed_attach_ioctl(testbed, node.c_str(), handler, nullptr);
-    g_object_unref(handler); // the testbed holds it
-}
-
 void SimulatedDesk::Private::ListInputDevices()
 {
     std::string text = kKeyboard;
@@ -292,7 +272,7 @@ void SimulatedDesk::Private::ListInputDevices()
         if (camera->d->files)
             text += camera->d->files->InputDescription();
     // Readers see the old list or the new one.
-    const std::string path = root + kInputDevices;
+    const std::string path = machine.Root() + kInputDevices;
     std::ofstream(path + ".new") << text;
     fs::rename(path + ".new", path);
 }

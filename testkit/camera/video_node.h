@@ -1,8 +1,8 @@
 #pragma once
 
 #include "testkit/camera/frame_loop.h"
-#include "testkit/camera/request_handler.h"
 #include "testkit/camera/simulated_camera.h"
+#include "testkit/machine/request_handler.h"
 
 #include <atomic>
 #include <chrono>
@@ -30,7 +30,7 @@ struct CameraFaults
 // sets a format or asks for buffers keeps others from it until it closes the node.
 //
 // Requests come on umockdev's thread, frames from a thread of the node's own.
-class VideoNode : public DeviceNode
+class VideoNode : public RecordNode
 {
 public:
     VideoNode(const SimulatedCameraOptions &options, std::string busInfo, std::string file,
@@ -123,12 +123,10 @@ private:
 v4l2_capability DescribeCamera(const std::string &name, const std::string &busInfo);
 
 // The node beside it that real cameras have for the metadata of their frames.
-class MetadataNode : public DeviceNode
+class MetadataNode : public RecordNode
 {
 public:
     MetadataNode(std::string name, std::string busInfo);
-    void Connected(const void *) override {}
-    void Vanished(const void *) override {}
     int Answer(unsigned long request, void *argument, const void *client) override;
     bool Postpone(UMockdevIoctlClient *, UMockdevIoctlData *) override { return false; }
 

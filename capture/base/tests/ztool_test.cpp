@@ -117,6 +117,11 @@ TEST(ZToolTest, ChangesJson)
     EXPECT_EQ(
         ZTool::MergeJsonObject(Json(R"({"k":[1,{"x":1}]})"), Json(R"({"k":[9,{"y":2},7],"z":0})")),
         Json(R"({"k":[1,{"x":1,"y":2},7],"z":0})"));
+    EXPECT_EQ(
+        QJsonValue(Json(R"({"a":{"x":2,"y":9},"k":[{"n":"b"},5],"new":1})")),
+        ZTool::WithJsonChanges(Json(R"({"a":{"x":1,"y":9},"k":[{"n":"a"},5],"new":1,"old":0})"),
+                               Json(R"({"a":{"x":1,"y":1},"k":[{"n":"a"},4],"old":0})"),
+                               Json(R"({"a":{"x":2,"y":1},"k":[{"n":"b"},4]})")));
 }
 
 TEST(ZToolTest, MakesFoldersWithoutOpeningThem)

@@ -2,11 +2,26 @@
 
 #include "capture/base/widgets/title_bar.h"
 
+#include <QDialogButtonBox>
+#include <QTimer>
 #include <QVBoxLayout>
 
 ZBaseDialog::ZBaseDialog(int style, QWidget *parent) : QDialog(parent), m_iUiStyle(style) {}
 
 ZBaseDialog::~ZBaseDialog() = default;
+
+// While the window manager puts its frame around the dialog, that stands in the screen's corner for
+// a moment. Sometimes this is the last that the toolkit hears, and the dialog's lists would open
+// there. Being moved to where it is, the dialog is told its place again.
+void ZBaseDialog::showEvent(QShowEvent *event)
+{
+    constexpr int kFramingTime = 150; // ms
+    QDialog::showEvent(event);
+    QTimer::singleShot(kFramingTime, this, [this, place = pos()] {
+        if (pos().isNull() && isVisible())
+            move(place);
+    });
+}
 
 void ZBaseDialog::UseDiyTitleBar(QLayout *content)
 {
@@ -44,4 +59,13 @@ void ZBaseDialog::SetTitleIcon(QString path, QSize size)
 {
     if (m_pTitleBar && m_bUseDiyTitleBar)
         m_pTitleBar->setTitleIcon(path, size);
+}
+
+QDialogButtonBox *MakeOkCancel(QDialog *dialog)
+{
+    auto *buttons = new QDialogButtonBox(QDialogButtonBox::Ok | QDialogButtonBox::Cancel, dialog);
+    buttons->setCenterButtons(true);
+    QObject::connect(buttons, &QDialogButtonBox::accepted, dialog, &QDialog::accept);
+    QObject::connect(buttons, &QDialogButtonBox::rejected, dialog, &QDialog::reject);
+    return buttons;
 }

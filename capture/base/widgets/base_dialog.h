@@ -33,7 +33,14 @@ public:
     void SetTitleIcon(QString path, QSize size);
 
 protected:
+    void showEvent(QShowEvent *event) override;
+
     TitleBar *m_pTitleBar = nullptr;
     bool m_bUseDiyTitleBar = false;
     int m_iUiStyle;
 };
+
+class QDialogButtonBox;
+
+// The last row of a dialog: OK, which Return presses, and Cancel. They accept and reject it.
+QDialogButtonBox *MakeOkCancel(QDialog *dialog);

@@ -1,6 +1,5 @@
 #include "capture/base/widgets/file_path_selector.h"
 
-#include "capture/base/app_log.h"
 #include "capture/base/style.h"
 #include "capture/base/ztool.h"
 
@@ -53,8 +52,8 @@ void ZFilePathSelector::SetText(QString path, bool make)
 {
     m_pLineEdit->setText(path);
     setToolTip(path); // long paths don't fit the field
-    if (make && !ZTool::mkdir(path))
-        v4Log(QString("Warning: Can not mkdir : %1").arg(path), "SetText", __LINE__);
+    if (make)
+        ZTool::mkdir(path);
 }
 
 void ZFilePathSelector::setText(QString path)

@@ -16,9 +16,9 @@ bool IsScalable(int side)
 // `size` counts points of the screen's layout; a picture for a dense screen keeps its density.
 QPixmap Fit(const QPixmap &picture, QSize size)
 {
-    return picture.isNull()
-               ? picture
-               : picture.scaled(size * picture.devicePixelRatio(), Qt::KeepAspectRatio);
+    return picture.isNull() ? picture
+                            : picture.scaled(size * picture.devicePixelRatio(), Qt::KeepAspectRatio,
+                                             Qt::SmoothTransformation);
 }
 
 } // namespace
@@ -26,6 +26,7 @@ QPixmap Fit(const QPixmap &picture, QSize size)
 ZGraphicsPixmapItem::ZGraphicsPixmapItem(QGraphicsItem *parent) : QGraphicsPixmapItem(parent)
 {
     setAcceptHoverEvents(true);
+    setTransformationMode(Qt::SmoothTransformation);
     setAcceptedMouseButtons(Qt::LeftButton);
     connect(&m_rotateTimer, &QTimer::timeout, this, &ZGraphicsPixmapItem::on_timeOutRotate);
     connect(&m_moveTimer, &QTimer::timeout, this, &ZGraphicsPixmapItem::on_timeOutMove);

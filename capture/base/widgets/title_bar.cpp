@@ -1,5 +1,6 @@
 #include "capture/base/widgets/title_bar.h"
 
+#include "capture/base/skin.h"
 #include "capture/base/widgets/title_bar_menu.h"
 
 #include <QAction>
@@ -45,11 +46,6 @@ QIcon MenuIcon(const QString &path)
         picture.copy((picture.width() - side) / 2, (picture.height() - side) / 2, side, side));
 }
 
-const char *SkinName(int style)
-{
-    return style == 2 ? "Dark" : style == 3 ? "Third" : "Bright";
-}
-
 } // namespace
 
 TitleBar::TitleBar(int style, QWidget *parent)
@@ -60,7 +56,7 @@ TitleBar::TitleBar(int style, QWidget *parent)
                               tr("the TitleBar's parent widget must not be empty."));
         std::exit(1);
     }
-    if (style < 1 || style > 3) {
+    if (!IsSkin(style)) {
         qDebug().noquote() << QString("Error: TitleBar m_iUiStyle:%1, using <BrightStyle> as "
                                       "default; line:%2, file:%3")
                                   .arg(QString::number(style), QString::number(__LINE__), __FILE__);

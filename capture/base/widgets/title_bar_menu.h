@@ -2,6 +2,6 @@
 
 #include <QString>
 
-// Style sheets of the title bar's two menus, for a skin (1 Bright, 2 Dark, 3 Third).
+// Style sheets of the title bar's two menus, for a skin.
 QString WindowMenuQss(int style);
 QString ExtraMenuQss(int style);

@@ -88,6 +88,24 @@ size_t ConvertBlocks(const unsigned char *, unsigned char *, size_t)
 }
 #endif
 
+// Strip by strip: OpenCV would wake all cores for so little work, at several times the price.
+void ReduceForScreen(const cv::Mat &frame, int reduction, cv::Mat &picture)
+{
+    constexpr int kStripRows = 16;
+    picture.create(frame.rows / reduction, frame.cols / reduction, CV_8UC4);
+    cv::Mat reduced;
+    for (int row = 0; row < picture.rows; row += kStripRows) {
+        const cv::Range rows(row, std::min(row + kStripRows, picture.rows));
+        cv::Mat strip = frame(cv::Range(rows.start * reduction, rows.end * reduction),
+                              cv::Range(0, picture.cols * reduction));
+        if (reduction > 1) {
+            cv::resize(strip, reduced, cv::Size(picture.cols, rows.size()), 0, 0, cv::INTER_AREA);
+            strip = reduced;
+        }
+        cv::cvtColor(strip, picture.rowRange(rows), cv::COLOR_BGR2BGRA);
+    }
+}
+
 } // namespace
 
 ImageBuffer::ImageBuffer(const ImageBuffer &other)
@@ -110,6 +128,17 @@ ImageBuffer &ImageBuffer::operator=(const ImageBuffer &other)
 ImageBuffer::~ImageBuffer()
 {
     delete[] data;
+}
+
+void ImageBuffer::Swap(ImageBuffer &other)
+{
+    std::swap(data, other.data);
+    std::swap(capacity, other.capacity);
+    std::swap(length, other.length);
+    std::swap(format, other.format);
+    std::swap(width, other.width);
+    std::swap(height, other.height);
+    std::swap(timestamp, other.timestamp);
 }
 
 bool ImageBuffer::AllocateBuffer(int neededLength)
@@ -172,4 +201,16 @@ cv::Mat DecodeFrame(const ImageBuffer &frame)
     if (!picture.empty() && picture.channels() == 1) // infrared cameras send gray pictures
         cv::cvtColor(picture, picture, cv::COLOR_GRAY2BGR);
     return picture;
+}
+
+cv::Size DecodeForScreen(const ImageBuffer &frame, int reduction, cv::Mat &picture)
+{
+    if (frame.format == ImageBuffer::FORMAT_MJPEG)
+        return CSaveImageAsJPG().DecodeForScreen(
+            frame.data, static_cast<unsigned long>(frame.length), reduction, picture);
+    const cv::Mat whole = DecodeFrame(frame);
+    if (std::min(whole.cols, whole.rows) < reduction)
+        return {};
+    ReduceForScreen(whole, reduction, picture);
+    return whole.size();
 }

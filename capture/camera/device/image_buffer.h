@@ -20,6 +20,7 @@ public:
     ImageBuffer(const ImageBuffer &other);
     ImageBuffer &operator=(const ImageBuffer &other);
     ~ImageBuffer();
+    void Swap(ImageBuffer &other); // without a copy
 
     bool AllocateBuffer(int neededLength);
     bool SaveData(const unsigned char *source, int sourceLength);
@@ -38,3 +39,5 @@ cv::Mat YUYV2Mat(const ImageBuffer &frame);
 
 // The frame of any format as blue, green and red; empty when it is damaged.
 cv::Mat DecodeFrame(const ImageBuffer &frame);
+// The frame as it goes to the screen: see CSaveImageAsJPG::DecodeForScreen.
+cv::Size DecodeForScreen(const ImageBuffer &frame, int reduction, cv::Mat &picture);

@@ -1,12 +1,11 @@
 #include "capture/camera/device/uvc_input.h"
 
-#include "capture/camera/camera_debug.h"
+#include "capture/base/log.h"
 #include "capture/camera/camera_records.h"
 #include "capture/camera/device/huffman_table.h"
 #include "capture/camera/device/v4l2_util.h"
 
 #include <cerrno>
-#include <cstdio>
 #include <cstring>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -56,15 +55,11 @@ int CUVCInput::Init()
 {
     const int state = video_info.streamingState;
     if (state == STREAMING_ON || state == STREAMING_PAUSED) {
-        CAMERA_DEBUG("video_info.streamingState == STREAMING_ON || video_info.streamingState == "
-                     "STREAMING_PAUSED.");
+        LogWarning("the camera runs already");
         return -2;
     }
     Stop(); // the thread of a camera that disappeared may still be leaving
-    if (InitCamera() == 0)
-        return 0;
-    CAMERA_DEBUG("InitCamera failed.");
-    return -1;
+    return InitCamera();
 }
 
 int CUVCInput::Run()
@@ -74,7 +69,6 @@ int CUVCInput::Run()
     if (grabThread.joinable())
         Stop(); // the camera disappeared: it wants Init first
     if (EnableVideo() != 0) {
-        CAMERA_DEBUG("Unable to start capture.");
         CloseCamera();
         return -1;
     }
@@ -82,7 +76,7 @@ int CUVCInput::Run()
     try {
         grabThread = std::thread(CamThread, this);
     } catch (const std::system_error &error) {
-        CAMERA_DEBUG("%s", error.what());
+        LogError(error.what());
         stopRequested = true;
         CloseCamera();
         return -1;
@@ -162,13 +156,11 @@ bool CUVCInput::EnumFrameSizes(const char *path, std::vector<int> &sizes, int pi
     sizes.clear();
     std::vector<tagResolution> found;
     if (!V4l2Util::EnumFrameSizes(path, found, static_cast<uint32_t>(pixelFormat))) {
-        CAMERA_DEBUG("OPEN VIDEO ERROR - %s.", strerror(errno));
+        LogError(QString("can't open the camera %1%2").arg(path, SystemReason()));
         return false;
     }
-    for (const tagResolution &size : found) {
-        CAMERA_DEBUG("{ discrete: width = %d, height = %d }", size.m_iWidth, size.m_iHeight);
+    for (const tagResolution &size : found)
         sizes.insert(sizes.end(), {size.m_iWidth, size.m_iHeight});
-    }
     return true;
 }
 
@@ -181,11 +173,9 @@ int CUVCInput::memcpy_picture(unsigned char *destination, unsigned char *source,
 {
     const size_t size = length > 0 ? static_cast<size_t>(length) : 0;
     if (HasHuffmanTable(source, size)) {
-        CAMERA_DEBUG("memcpy picture - is_huffman(buf).");
         memcpy(destination, source, size);
         return length;
     }
-    CAMERA_DEBUG("memcpy picture - !is_huffman(buf).");
     for (size_t at = 0; at + 1 < size; ++at)
         if (source[at] == 0xFF && source[at + 1] == 0xC0) {
             memcpy(destination, source, at);
@@ -202,19 +192,15 @@ void *CUVCInput::CamThread(void *input)
     while (!self->stopRequested) {
         if (!self->WaitForCamera())
             continue;
-        if (self->uvcGrab() < 0) {
-            CAMERA_DEBUG("Error grabbing frames.");
+        if (self->uvcGrab() < 0)
             break;
-        }
     }
-    CAMERA_DEBUG("Leaving input thread, calling cleanup function now.");
     CamCleanup(input);
     return nullptr;
 }
 
 void CUVCInput::CamCleanup(void *input)
 {
-    CAMERA_DEBUG("cleaning up ressources allocated by input thread.");
     static_cast<CUVCInput *>(input)->CloseCamera();
 }
 
@@ -235,7 +221,7 @@ int CUVCInput::uvcGrab()
     if (ioctl(video_info.fd, VIDIOC_DQBUF, &buffer) < 0) {
         if (errno == EAGAIN || errno == EINTR || errno == ETIMEDOUT)
             return 0;
-        perror("Unable to dequeue buffer");
+        LogError("the camera sends no more frames" + SystemReason());
         return -1;
     }
     timeval taken;
@@ -245,9 +231,9 @@ int CUVCInput::uvcGrab()
     if (IsWholeFrame(buffer))
         Publish(buffer, taken);
     else
-        CAMERA_DEBUG("Ignoring empty buffer ....");
+        LogWarning("the camera sent a damaged frame");
     if (V4l2Util::xioctl(video_info.fd, VIDIOC_QBUF, &buffer) < 0) {
-        perror("Unable to requeue buffer");
+        LogError("can't give a buffer back" + SystemReason());
         return -1;
     }
     return 0;

@@ -1,11 +1,10 @@
 // Opening, starting, stopping and closing the camera behind a CUVCInput.
 
-#include "capture/camera/camera_debug.h"
+#include "capture/base/log.h"
 #include "capture/camera/device/uvc_input.h"
 #include "capture/camera/device/v4l2_util.h"
 
 #include <cerrno>
-#include <cstdio>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -26,17 +25,16 @@ bool IsKnownFormat(uint32_t pixelFormat)
 int CUVCInput::InitCamera()
 {
     if (InitV4l2() != 0) {
-        CAMERA_DEBUG("Init v4L2 failed !! exit fatal.");
         CloseCamera();
         return -1;
     }
     v4l2_format current = {};
     current.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     if (V4l2Util::xioctl(video_info.fd, VIDIOC_G_FMT, &current) == 0)
-        CAMERA_DEBUG("Current size: %dx%d.", current.fmt.pix.width, current.fmt.pix.height);
-    CAMERA_DEBUG(video_info.pixelFormat == V4L2_PIX_FMT_MJPEG
-                     ? "Current pixel format: V4L2_PIX_FMT_MJPEG."
-                     : "Current pixel format: V4L2_PIX_FMT_YUYV.");
+        LogDebug(
+            QString::asprintf("%s sends %ux%u, %s", video_info.devicePath.c_str(),
+                              current.fmt.pix.width, current.fmt.pix.height,
+                              video_info.pixelFormat == V4L2_PIX_FMT_MJPEG ? "MJPEG" : "YUYV"));
     return 0;
 }
 
@@ -45,22 +43,20 @@ int CUVCInput::InitV4l2()
     const char *path = video_info.devicePath.c_str();
     video_info.fd = V4l2Util::OpenNode(path, O_NONBLOCK);
     if (video_info.fd < 0) {
-        const int error = errno;
-        perror("ERROR opening V4L interface.");
-        CAMERA_DEBUG("%s, errno: %d", path, error);
+        LogError(QString("can't open the camera %1%2").arg(path, SystemReason()));
         return -1;
     }
     video_info.capability = {};
     if (V4l2Util::xioctl(video_info.fd, VIDIOC_QUERYCAP, &video_info.capability) < 0) {
-        CAMERA_DEBUG("Error opening device %s: unable to query device.", path);
+        LogError(QString("can't ask the camera %1%2").arg(path, SystemReason()));
         return -1;
     }
     if (!(video_info.capability.capabilities & V4L2_CAP_VIDEO_CAPTURE)) {
-        CAMERA_DEBUG("Error opening device %s: video capture not supported.", path);
+        LogError(QString("%1 captures no video").arg(path));
         return -1;
     }
     if (!(video_info.capability.capabilities & V4L2_CAP_STREAMING)) {
-        CAMERA_DEBUG("%s does not support streaming i/o.", path);
+        LogError(QString("%1 can't stream").arg(path));
         return -1;
     }
     if (SetPictureFormat() != 0)
@@ -88,22 +84,23 @@ int CUVCInput::SetPictureFormat()
     answer.pixelformat = video_info.pixelFormat;
     answer.field = V4L2_FIELD_ANY;
     if (V4l2Util::xioctl(video_info.fd, VIDIOC_S_FMT, &video_info.format) < 0) {
-        CAMERA_DEBUG("Unable to set format: %d res: %dx%d, errno: %d.",
-                     static_cast<int>(video_info.pixelFormat), video_info.width, video_info.height,
-                     errno);
+        LogError(QString("the camera refuses %1x%2%3")
+                     .arg(QString::number(video_info.width), QString::number(video_info.height),
+                          SystemReason()));
         return -1;
     }
     const bool otherFormat = answer.pixelformat != video_info.pixelFormat;
     const int width = static_cast<int>(answer.width), height = static_cast<int>(answer.height);
     if (width != video_info.width || height != video_info.height) {
-        CAMERA_DEBUG("The format asked unavailable, so the width %d height %d.", width, height);
+        LogNote(QString::asprintf("the camera sends %dx%d in place of %dx%d", width, height,
+                                  video_info.width, video_info.height));
         video_info.width = width;
         video_info.height = height;
         if (otherFormat)
             return -1;
     }
     if (otherFormat && !IsKnownFormat(answer.pixelformat)) {
-        CAMERA_DEBUG("Should never arrive exit fatal!!");
+        LogError("the camera sends an unknown format");
         return -1;
     }
     video_info.pixelFormat = answer.pixelformat;
@@ -118,7 +115,7 @@ int CUVCInput::MapBuffers()
     video_info.requestBuffers.memory = V4L2_MEMORY_MMAP;
     if (V4l2Util::xioctl(video_info.fd, VIDIOC_REQBUFS, &video_info.requestBuffers) < 0 ||
         video_info.requestBuffers.count == 0) {
-        perror("Unable to allocate buffers");
+        LogError("the camera gives no buffers" + SystemReason());
         return -1;
     }
     for (unsigned i = 0; i < video_info.requestBuffers.count; ++i) {
@@ -128,20 +125,18 @@ int CUVCInput::MapBuffers()
         buffer.type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
         buffer.memory = V4L2_MEMORY_MMAP;
         if (V4l2Util::xioctl(video_info.fd, VIDIOC_QUERYBUF, &buffer) < 0) {
-            perror("Unable to query buffer");
+            LogError("can't ask for a buffer" + SystemReason());
             return -1;
         }
-        CAMERA_DEBUG("length: %u offset: %u.", buffer.length, buffer.m.offset);
         void *start = mmap(nullptr, buffer.length, PROT_READ | PROT_WRITE, MAP_SHARED,
                            video_info.fd, buffer.m.offset);
         if (start == MAP_FAILED) {
-            perror("Unable to map buffer");
+            LogError("can't map a buffer" + SystemReason());
             return -1;
         }
-        CAMERA_DEBUG("Buffer mapped at address %p.", start);
         video_info.mappedBuffers.push_back({start, buffer.length});
         if (V4l2Util::xioctl(video_info.fd, VIDIOC_QBUF, &buffer) < 0) {
-            perror("Unable to queue buffer");
+            LogError("can't queue a buffer" + SystemReason());
             return -1;
         }
     }
@@ -161,7 +156,7 @@ int CUVCInput::EnableVideo()
 {
     int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     if (V4l2Util::xioctl(video_info.fd, VIDIOC_STREAMON, &type) < 0) {
-        perror("Unable to start capture");
+        LogError("the camera doesn't start" + SystemReason());
         return -1;
     }
     EnterState(STREAMING_ON);
@@ -172,7 +167,7 @@ int CUVCInput::DisableVideo(EStreamingState target)
 {
     int type = V4L2_BUF_TYPE_VIDEO_CAPTURE;
     if (V4l2Util::xioctl(video_info.fd, VIDIOC_STREAMOFF, &type) < 0) {
-        CAMERA_DEBUG("Unable to stop capture.");
+        LogWarning("the camera doesn't stop" + SystemReason());
         EnterState(STREAMING_STOP_FAILED);
         return -1;
     }
@@ -189,7 +184,7 @@ void CUVCInput::CloseCamera()
         munmap(buffer.start, buffer.length);
     video_info.mappedBuffers.clear();
     if (video_info.fd >= 0 && close(video_info.fd) != 0)
-        CAMERA_DEBUG("Unable to close camera, errno: %d.", errno);
+        LogWarning("can't close the camera" + SystemReason());
     video_info.fd = -1;
     std::lock_guard lock(frameMutex);
     video_info.frame = ImageBuffer();

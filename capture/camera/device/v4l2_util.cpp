@@ -1,11 +1,10 @@
 #include "capture/camera/device/v4l2_util.h"
 
-#include "capture/camera/camera_debug.h"
+#include "capture/base/log.h"
 #include "capture/camera/device/file_descriptor.h"
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <fcntl.h>
 #include <linux/videodev2.h>
 #include <sys/ioctl.h>
@@ -34,8 +33,8 @@ int V4l2Util::xioctl(int descriptor, unsigned long request, void *argument)
             return result;
         if (call == kCalls) {
             const int error = errno;
-            CAMERA_DEBUG("ioctl (%i) retried %i times - giving up: %s).", static_cast<int>(request),
-                         kCalls - 1, strerror(error));
+            LogWarning(QString::asprintf("ioctl %#lx failed %d times", request, kCalls) +
+                       SystemReason(error));
             errno = error;
             return result;
         }

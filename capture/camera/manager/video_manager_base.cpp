@@ -1,6 +1,5 @@
 #include "capture/camera/manager/video_manager_base.h"
 
-#include "capture/camera/camera_debug.h"
 #include "capture/camera/manager/video_manager_v4l2.h"
 
 #include <QReadLocker>
@@ -31,6 +30,15 @@ bool IsPositive(const tagResolution &size)
     return size.m_iWidth > 0 && size.m_iHeight > 0;
 }
 
+int LargestLegalArea(const std::vector<tagResolution> &sizes)
+{
+    int largest = 0;
+    for (const tagResolution &size : sizes)
+        if (size.m_bLegal)
+            largest = std::max(largest, Area(size));
+    return largest;
+}
+
 } // namespace
 
 QSharedPointer<CVideoManagerBase> CVideoManagerBase::GetInstance()
@@ -56,6 +64,7 @@ void CVideoManagerBase::CleanEnvironment()
     for (int slot = 0; slot < SLOT_COUNT; ++slot) {
         const QWriteLocker lock(&m_lock[slot]);
         m_deviceInfo[slot] = tagVideoDeviceInfo();
+        m_chosenSize[slot] = tagResolution();
         m_bDeviceFound[slot] = false;
     }
     m_iDeviceCount = 0;
@@ -101,15 +110,11 @@ int CVideoManagerBase::GetResolutions(int slot, std::vector<tagResolution> &size
         return CAMERA_BAD_SLOT;
     const QReadLocker lock(&m_lock[slot]);
     const tagVideoDeviceInfo &camera = m_deviceInfo[slot];
-    if (camera.m_vecMjpgResolutions.empty())
-        CAMERA_DEBUG("cannot find legal MJPG res.");
     const std::vector<tagResolution> &list = camera.m_vecMjpgResolutions.empty()
                                                  ? camera.m_vecYuyvResolutions
                                                  : camera.m_vecMjpgResolutions;
-    if (list.empty()) {
-        CAMERA_DEBUG("cannot find legal YUYV res.");
+    if (list.empty())
         return CAMERA_NO_SIZE_LIST;
-    }
     sizes = list;
     return 0;
 }
@@ -182,14 +187,42 @@ bool CVideoManagerBase::SetVideoType(int slot, int videoType)
     const std::vector<int> available = GetAvailableVideoType(slot);
     if (std::find(available.begin(), available.end(), videoType) == available.end())
         return false;
+    tagResolution wanted;
     {
         const QWriteLocker lock(&m_lock[slot]);
         m_deviceInfo[slot].m_iVideoType = videoType;
+        if (!IsPositive(m_chosenSize[slot]))
+            m_chosenSize[slot] = m_deviceInfo[slot].m_currentResolution;
+        wanted = m_chosenSize[slot];
     }
-    int width = 0, height = 0;
-    if (GetResolution(slot, width, height) == 0)
-        SetResolution(slot, width, height, true); // restarts an open camera in the new type
+    if (!IsPositive(wanted)) // it was never open and starts with its best
+        return true;
+    // The one that the camera itself can do, unless an enlarged one is listed for it.
+    tagResolution nearest = wanted, legal = wanted;
+    FindLegalResolution(GetSizesOfVideoType(slot), wanted, nearest, legal);
+    tagResolution size = nearest.m_bLegal ? legal : nearest;
+    SetResolution(slot, size.m_iWidth, size.m_iHeight, true); // restarts an open camera
     return true;
+}
+
+// Enlarged sizes are made for the camera's best pictures: where it has only smaller ones, they
+// would be a blur.
+std::vector<tagResolution> CVideoManagerBase::GetSizesOfVideoType(int slot)
+{
+    if (!IsSlot(slot))
+        return {};
+    const QReadLocker lock(&m_lock[slot]);
+    const tagVideoDeviceInfo &camera = m_deviceInfo[slot];
+    const bool isMjpg = camera.m_iVideoType == VIDEO_TYPE_MJPG;
+    std::vector<tagResolution> sizes =
+        isMjpg ? camera.m_vecMjpgResolutions : camera.m_vecYuyvResolutions;
+    const int best = std::max(LargestLegalArea(camera.m_vecMjpgResolutions),
+                              LargestLegalArea(camera.m_vecYuyvResolutions));
+    if (LargestLegalArea(sizes) < best)
+        sizes.erase(std::remove_if(sizes.begin(), sizes.end(),
+                                   [](const tagResolution &size) { return !size.m_bLegal; }),
+                    sizes.end());
+    return sizes;
 }
 
 std::vector<int> CVideoManagerBase::GetAvailableVideoType(int slot)

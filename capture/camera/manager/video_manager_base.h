@@ -69,8 +69,9 @@ public:
     virtual void ConfigCameraFilter(int slot) = 0; // no effect
 
     // The slot takes the listed size nearest to the request; an open camera restarts, in its former
-    // size when it refuses the new one. CAMERA_NOT_STARTED when it doesn't come back at all.
-    virtual int SetResolution(int slot, int &width, int &height, bool reserved) = 0;
+    // size when it refuses the new one. CAMERA_NOT_STARTED when it doesn't come back at all. The
+    // request is remembered as somebody's choice, unless it is only a stopgap.
+    virtual int SetResolution(int slot, int &width, int &height, bool isStopgap) = 0;
     virtual int GetResolutions(int slot, std::vector<tagResolution> &sizes);
     virtual int GetResolution(int slot, int &width, int &height);
     // Out of a list with the largest area first: the entry nearest to the target, and the size to
@@ -94,8 +95,11 @@ public:
     virtual tagVideoDeviceInfo GetDeviceInfo(int slot) = 0; // the default record for a bad slot
 
     virtual bool GetVideoType(int slot, int &videoType); // VideoType
+    // Takes the chosen size in the new type, or what comes nearest to it.
     virtual bool SetVideoType(int slot, int videoType);
     virtual std::vector<int> GetAvailableVideoType(int slot);
+    // The sizes to choose from in the slot's present video type, largest area first.
+    std::vector<tagResolution> GetSizesOfVideoType(int slot);
 
     // When the slot's newest frame was taken, without copying it; zero before the first frame.
     // False like GetFrameData.
@@ -109,10 +113,11 @@ protected:
     static bool IsSlot(int slot) { return slot >= 0 && slot < SLOT_COUNT; }
 
     std::atomic<bool> m_bDeviceChecked{false};
-    // Each slot's lock guards its record and its device. Status polls take none: they must not wait
-    // while a camera starts.
+    // Each slot's lock guards its record, its chosen size and its device. Status polls take none:
+    // they must not wait while a camera starts.
     QReadWriteLock m_lock[SLOT_COUNT];
     tagVideoDeviceInfo m_deviceInfo[SLOT_COUNT];
+    tagResolution m_chosenSize[SLOT_COUNT]; // 0x0 before somebody has chosen
     std::atomic<bool> m_bDeviceFound[SLOT_COUNT] = {};
     std::atomic<int> m_iDeviceCount{0};
     std::string m_strDeviceSN;

@@ -1,7 +1,7 @@
 #include "capture/camera/manager/video_manager_v4l2.h"
 
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
-#include "capture/camera/camera_debug.h"
 #include "capture/camera/discovery/key_device_linux.h"
 
 #include <QReadLocker>
@@ -75,7 +75,7 @@ void CVideoManagerV4L2::CheckDevice(bool force)
     for (int slot = 0; slot < SLOT_COUNT; ++slot)
         Publish(slot, found[slot] ? &cameras[slot] : nullptr);
     if (!found[SLOT_DOC] && !found[SLOT_POR] && !found[SLOT_ADV])
-        CAMERA_DEBUG("Did not find the Camera.");
+        LogWarning("found no camera");
 }
 
 // Puts what a check found into the slot; null: nothing. A camera that is still the same keeps the
@@ -91,6 +91,7 @@ void CVideoManagerV4L2::Publish(int slot, const tagVideoDeviceInfo *camera)
     m_iOpenCount[slot] = 0;
     m_deviceInfo[slot] = camera ? *camera : tagVideoDeviceInfo();
     m_deviceInfo[slot].m_currentResolution = m_deviceInfo[slot].m_defaultResolution;
+    m_chosenSize[slot] = tagResolution();
     m_bDeviceFound[slot] = camera != nullptr;
 }
 
@@ -127,8 +128,7 @@ int CVideoManagerV4L2::OpenDevice(int slot)
         m_iOpenCount[slot] = 0;
         return result;
     }
-    const int openCount = ++m_iOpenCount[slot];
-    CAMERA_DEBUG("OpenTimes[%d]:%d.", slot, openCount);
+    ++m_iOpenCount[slot];
     return 0;
 }
 
@@ -162,7 +162,7 @@ int CVideoManagerV4L2::CloseDevice(int slot, bool force)
 
 void CVideoManagerV4L2::ConfigCameraFilter(int) {}
 
-int CVideoManagerV4L2::SetResolution(int slot, int &width, int &height, bool)
+int CVideoManagerV4L2::SetResolution(int slot, int &width, int &height, bool isStopgap)
 {
     if (!IsSlot(slot))
         return CAMERA_BAD_SLOT;
@@ -172,6 +172,8 @@ int CVideoManagerV4L2::SetResolution(int slot, int &width, int &height, bool)
     tagVideoDeviceInfo &camera = m_deviceInfo[slot];
     const tagResolution formerSize = camera.m_currentResolution;
     tagResolution legal{0, 0, 0, true};
+    if (!isStopgap)
+        m_chosenSize[slot] = {width, height};
     const int result = ChooseSize(slot, {width, height, 1, true}, legal);
     if (result != 0 || !m_pDevice[slot])
         return result;
@@ -202,7 +204,7 @@ int CVideoManagerV4L2::ChooseSize(int slot, const tagResolution &target, tagReso
         if (FindLegalResolution(isMjpg ? camera.m_vecMjpgResolutions : camera.m_vecYuyvResolutions,
                                 target, camera.m_currentResolution, legal))
             return 0;
-        CAMERA_DEBUG("cannot find legal %s res.", isMjpg ? "MJPG" : "YUYV");
+        LogWarning(QString("the camera offers no usable size in %1").arg(isMjpg ? "MJPG" : "YUYV"));
         if (attempt == 0)
             camera.m_iVideoType = isMjpg ? VIDEO_TYPE_YUYV : VIDEO_TYPE_MJPG;
     }

@@ -23,7 +23,7 @@ public:
     int OpenDevice(int slot) override;
     int CloseDevice(int slot, bool force) override;
     void ConfigCameraFilter(int slot) override;
-    int SetResolution(int slot, int &width, int &height, bool reserved) override;
+    int SetResolution(int slot, int &width, int &height, bool isStopgap) override;
     bool GetFrameData(int slot, ImageBuffer &frame) override;
     bool GetImageData(int slot, ImageBuffer &image, float &scale) override;
     bool SetProperty(int slot, int property, bool automatic, std::string value) override;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <opencv2/core.hpp>
+#include <opencv2/imgcodecs.hpp>
 #include <vector>
 
 namespace
@@ -19,7 +20,70 @@ ImageBuffer MakeYuyv(int width, int height, const std::vector<unsigned char> &by
     return frame;
 }
 
+ImageBuffer MakeMjpeg(const cv::Mat &picture)
+{
+    std::vector<unsigned char> bytes;
+    cv::imencode(".jpg", picture, bytes);
+    ImageBuffer frame;
+    frame.SaveData(bytes.data(), static_cast<int>(bytes.size()));
+    frame.format = ImageBuffer::FORMAT_MJPEG;
+    frame.width = picture.cols;
+    frame.height = picture.rows;
+    return frame;
+}
+
+// A bright page with soft noise on a dark desk, in a size that no reduction divides.
+cv::Mat Desk(int type)
+{
+    cv::Mat picture(301, 405, type, cv::Scalar(40, 60, 90));
+    picture({100, 80, 200, 150}).setTo(cv::Scalar(230, 235, 240));
+    cv::Mat noise(picture.size(), type);
+    cv::randu(noise, 0, 12);
+    picture += noise;
+    return picture;
+}
+
 } // namespace
+
+TEST(DecodeForScreen, ShowsTheSamePictureInEverySize)
+{
+    const ImageBuffer frames[] = {
+        MakeMjpeg(Desk(CV_8UC3)), MakeMjpeg(Desk(CV_8UC1)),
+        MakeYuyv(404, 301, std::vector<unsigned char>(404 * 301 * 2, 99))};
+    for (const ImageBuffer &frame : frames)
+        for (int reduction : {1, 2, 4, 8}) {
+            SCOPED_TRACE(testing::Message() << frame.format << " by " << reduction);
+            const cv::Mat whole = DecodeFrame(frame);
+            cv::Mat picture;
+            ASSERT_EQ(whole.size(), DecodeForScreen(frame, reduction, picture));
+            ASSERT_EQ(CV_8UC4, picture.type());
+            EXPECT_NEAR(picture.cols, whole.cols / reduction, 1);
+            EXPECT_NEAR(picture.rows, whole.rows / reduction, 1);
+            const cv::Scalar expected = cv::mean(whole), colour = cv::mean(picture);
+            for (int channel = 0; channel < 3; ++channel)
+                EXPECT_NEAR(expected[channel], colour[channel], 1.5);
+            EXPECT_NEAR(255, colour[3], 0.01);
+
+            const unsigned char *memory = picture.data;
+            DecodeForScreen(frame, reduction, picture);
+            EXPECT_EQ(memory, picture.data) << "its memory serves again";
+        }
+}
+
+TEST(DecodeForScreen, LeavesOutWhatTheCameraCutOff)
+{
+    ImageBuffer frame = MakeMjpeg(Desk(CV_8UC3));
+    for (int share : {20, 60, 95}) {
+        ImageBuffer part = frame;
+        part.length = frame.length * share / 100;
+        EXPECT_TRUE(DecodeFrame(part).empty()) << share;
+        for (int reduction : {1, 2, 4, 8}) {
+            cv::Mat picture;
+            EXPECT_TRUE(DecodeForScreen(part, reduction, picture).empty())
+                << share << " % by " << reduction;
+        }
+    }
+}
 
 TEST(ImageBuffer, GrowsOnlyWhenItMust)
 {

@@ -1,6 +1,8 @@
+#include "capture/base/settings.h"
 #include "capture/camera/device/uvc_input.h"
 #include "capture/camera/device/v4l2_util.h"
 #include "testkit/camera/simulated_camera.h"
+#include "testkit/temporary_folder.h"
 
 #include <chrono>
 #include <filesystem>
@@ -105,6 +107,17 @@ TEST_F(UvcInput, LeavesNothingBehindWhenTheStreamIsRefused)
     EXPECT_EQ(mappings, MappingsOf("video0"));
     EXPECT_EQ(0, Start());
     EXPECT_GT(NextFrame().length, 0);
+}
+
+// The operator sees no terminal.
+TEST_F(UvcInput, TellsTheLogThatAnotherProgramHoldsTheCamera)
+{
+    TemporaryFolder folder;
+    g_strLogPath = QString::fromStdString(folder / "log");
+    camera.RefuseStreaming(1);
+    EXPECT_EQ(-1, Start());
+    g_strLogPath.clear();
+    EXPECT_NE(ReadWhole(folder / "log").find("Device or resource busy"), std::string::npos);
 }
 
 TEST_F(UvcInput, MayBeStoppedInEveryState)

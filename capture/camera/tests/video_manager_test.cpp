@@ -229,6 +229,47 @@ TEST_F(VideoManager, ChangesTheVideoType)
     EXPECT_EQ(320, frame.width);
 }
 
+// Uncompressed pictures are often small. What was chosen before comes back with the other type, and
+// so do sizes that are only scaled to.
+TEST_F(VideoManager, RemembersTheChosenSizeAcrossVideoTypes)
+{
+    struct Case
+    {
+        std::vector<SimulatedSize> yuyvSizes;
+        int chosen, yuyv, sent; // widths
+    };
+    const Case cases[] = {
+        {{{640, 480}}, 1600, 640, 640},
+        {{{640, 480}}, 3742, 640, 640},
+        {{{1280, 720}, {640, 480}}, 1600, 640, 640}, // of its proportions
+        {{{1600, 1200}, {640, 480}}, 3742, 3742, 1600},
+    };
+    for (const Case &c : cases) {
+        SCOPED_TRACE(testing::Message() << c.chosen << " and " << c.yuyvSizes[0].width);
+        SimulatedCameraOptions options = Camera("3C4D", "A3E8", "1");
+        options.controls = {{V4L2_CID_SHARPNESS, 0, 10, 1, 1}}; // of unknown hardware
+        options.mjpgSizes = {{1600, 1200}, {640, 480}};
+        options.yuyvSizes = c.yuyvSizes;
+        SimulatedCamera &camera = desk.PlugIn(options);
+        manager.CheckDevice(true);
+        ASSERT_EQ(0, manager.OpenDevice(SLOT_DOC));
+        int width = c.chosen, height = c.chosen * 3 / 4;
+        ASSERT_EQ(0, manager.SetResolution(SLOT_DOC, width, height, false));
+        for (int times = 0; times < 2; ++times) {
+            EXPECT_TRUE(manager.SetVideoType(SLOT_DOC, VIDEO_TYPE_YUYV));
+            manager.GetResolution(SLOT_DOC, width, height);
+            EXPECT_EQ(c.yuyv, width);
+            EXPECT_EQ(c.sent, Frame(SLOT_DOC).width);
+            EXPECT_TRUE(manager.SetVideoType(SLOT_DOC, VIDEO_TYPE_MJPG));
+            manager.GetResolution(SLOT_DOC, width, height);
+            EXPECT_EQ(c.chosen, width);
+            EXPECT_EQ(1600, Frame(SLOT_DOC).width);
+        }
+        desk.Unplug(camera);
+        manager.CheckDevice(true);
+    }
+}
+
 // Sizes beyond what the camera can are offered, too: the picture is scaled to them.
 TEST_F(VideoManager, ScalesToAddedSizes)
 {

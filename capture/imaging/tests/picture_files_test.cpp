@@ -52,6 +52,19 @@ TEST(Jpeg, KeepsColoursAndStatesItsResolution)
     EXPECT_GT(cv::PSNR(cv::imread(path), ColourPicture()), 35);
 }
 
+TEST(Jpeg, FramesThatWereCutOffAreLeftOut)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "frame.jpg";
+    ASSERT_TRUE(CSaveImageAsJPG().SaveImage(path.c_str(), ColourPicture(), 96, 96, 90));
+    const std::string frame = ReadWhole(path);
+    for (const double part : {0.3, 0.9, 0.99})
+        EXPECT_TRUE(Decode(frame.substr(0, size_t(double(frame.size()) * part))).empty()) << part;
+    EXPECT_FALSE(Decode(frame.substr(0, frame.size() - 2)).empty())
+        << "only the end mark is missing";
+    EXPECT_FALSE(Decode(frame + std::string(100, '\0')).empty()) << "cameras fill up their frames";
+}
+
 TEST(Jpeg, GrayStaysGrayAlsoInMemory)
 {
     const cv::Mat gray = ColourPicture().reshape(1)(cv::Rect(10, 10, 200, 100)); // rows with gaps

@@ -173,6 +173,22 @@ TEST(Tiff, APageThatDoesNotFitLeavesTheOthers)
     EXPECT_EQ(ReadWhole(folder / "text.tif"), "no document");
 }
 
+TEST(Tiff, AddsNothingToPagesThatLeadInACircle)
+{
+    const TemporaryFolder folder;
+    const std::string path = folder / "a.tif";
+    ASSERT_TRUE(CMultiPageTiff().AppendingImage(path.c_str(), Page(0), 0));
+    std::string document = ReadWhole(path);
+    uint32_t directory;
+    memcpy(&directory, &document[4], sizeof directory);
+    uint16_t entries;
+    memcpy(&entries, &document[directory], sizeof entries);
+    memcpy(&document[directory + sizeof entries + entries * 12u], &directory, sizeof directory);
+    std::ofstream(path) << document;
+    EXPECT_FALSE(CMultiPageTiff().AppendingImage(path.c_str(), Page(1), 0));
+    EXPECT_EQ(ReadWhole(path), document);
+}
+
 TEST(Tiff, RemovesAnyPageButTheOnly)
 {
     const std::vector<int> left[] = {{1, 2}, {0, 2}, {0, 1}, {0, 1, 2}};

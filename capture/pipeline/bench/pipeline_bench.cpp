@@ -1,5 +1,6 @@
 // What the pipeline adds to the library calls that it can't do without.
 
+#include "capture/pipeline/capture_order.h"
 #include "capture/pipeline/image_task_manager.h"
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/multi_page_maker.h"
@@ -34,9 +35,11 @@ const cv::Mat &Frame()
 
 QJsonObject Rules(const TemporaryFolder &folder)
 {
-    return {{"ModuleIdx", 2},
-            {"SavePath", QString::fromStdString(folder.Path())},
-            {"SetResolution", QJsonArray{0, 4160, 3120}}};
+    CaptureOrder order({});
+    order.rule.folder = QString::fromStdString(folder.Path());
+    order.press.tileGroup = 2;
+    order.press.size = {0, 4160, 3120};
+    return order.ToJson();
 }
 
 std::vector<std::string> WritePages(const TemporaryFolder &folder)

@@ -1,13 +1,13 @@
 #include "capture/pipeline/ofd/ofd_document.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 #include "capture/pipeline/ofd/zip.h"
 #include "capture/pipeline/picture_conversion.h"
 #include "capture/pipeline/picture_files.h"
 #include "common/safe_file.h"
 
-#include <QDebug>
 #include <QDir>
 #include <QFile>
 #include <QTemporaryDir>
@@ -63,9 +63,7 @@ bool OFDDocument::AddPage(QString path)
 
 bool OFDDocument::Save(QString path)
 {
-    if (AppTempDir().isEmpty())
-        return false;
-    const QTemporaryDir folder(AppTempDir() + "/ofd-XXXXXX"); // for this user's eyes only
+    const QTemporaryDir folder(ImageCacheDir() + "/ofd-XXXXXX"); // for this user's eyes only
     return folder.isValid() && SaveToFolder(folder.path()) &&
            Zip::CompressFolder(folder.path(), path, QString());
 }
@@ -103,7 +101,7 @@ bool OFDDocument::mkdir(QString path)
         return false;
     if (QDir().mkpath(path))
         return true;
-    qDebug().noquote() << QString("Can not mkpath : %1").arg(path);
+    LogError(QString("Can not mkpath : %1%2").arg(path, SystemReason()));
     return false;
 }
 
@@ -121,13 +119,15 @@ bool OFDDocument::MakeInternalResource(XmlObject *element, QString resourceFolde
     if (source.isEmpty() || name.isEmpty())
         return true;
     const QString target = resourceFolder + "/" + name;
-    if (IsStoredTurned(source)) {
+    if (GoesAsJpeg(source)) {
         const QByteArray jpeg = JpegOfFile(source);
-        return !jpeg.isEmpty() && ReplaceFile(target.toUtf8().toStdString(), jpeg.constData(),
-                                              static_cast<size_t>(jpeg.size()));
+        return !jpeg.isEmpty() &&
+               ReplaceFile(target.toUtf8().toStdString(), jpeg.constData(),
+                           static_cast<size_t>(jpeg.size()), SafeFile::Disk::DoNotWait);
     }
     QFile::remove(target);
-    return QFile::copy(source, target);
+    return CopyToFreeName(source.toUtf8().toStdString(), target.toUtf8().toStdString(),
+                          SafeFile::Disk::DoNotWait);
 }
 
 bool OFDDocument::MakeInternalResource(XmlObject *element, QString resourceFolder, QStringList tags)

@@ -1,9 +1,15 @@
 #include "capture/pipeline/ofd/ofd_image_maker.h"
 
+#include "capture/pipeline/file_formats.h"
 #include "capture/pipeline/picture_conversion.h"
 
 #include <QFileInfo>
 #include <QImageReader>
+
+bool GoesAsJpeg(const QString &picture)
+{
+    return !IsFileFor(FileFormat::SHOWN_IN_OFD, picture) || IsStoredTurned(picture);
+}
 
 long IDCounter::MakeNewID()
 {
@@ -51,9 +57,8 @@ bool OFDImageMaker::MakeImagePage(QString path, int pageIndex, IDCounter *counte
     m_multiMedia = std::make_unique<XmlObject>("ofd:MultiMedia");
     m_multiMedia->SetID(resource);
     m_multiMedia->AddAttribute("Type", "Image");
-    // Pictures that are stored turned go into the package as a new JPEG.
-    m_multiMedia->AddAttribute("Format", IsStoredTurned(path) ? QString("JPG")
-                                                              : QFileInfo(path).suffix().toUpper());
+    m_multiMedia->AddAttribute("Format", GoesAsJpeg(path) ? QString("JPG")
+                                                          : QFileInfo(path).suffix().toUpper());
 
     m_internalFile = QString("Image_%1.jpg").arg(resource);
     auto *file = new XmlObject("ofd:MediaFile");

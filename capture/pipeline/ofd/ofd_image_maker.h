@@ -18,6 +18,9 @@ private:
     long m_count = 0;
 };
 
+// Can the picture's file not go into a document as it is? Then a JPEG of it does.
+bool GoesAsJpeg(const QString &picture);
+
 // Makes the elements that put one picture on a page of its own. It owns them until they are taken.
 class OFDImageMaker
 {

@@ -100,7 +100,8 @@ bool XmlObject::ToFile(QString path)
     TiXmlPrinter printer;
     printer.SetIndent("    ");
     document.Accept(&printer);
-    return ReplaceFile(path.toUtf8().toStdString(), printer.CStr(), printer.Size());
+    return ReplaceFile(path.toUtf8().toStdString(), printer.CStr(), printer.Size(),
+                       SafeFile::Disk::DoNotWait); // the package made of it is waited for
 }
 
 XmlOFD::XmlOFD() : XmlObject("ofd:OFD")

@@ -5,6 +5,8 @@
 #include <QStringList>
 
 // Picture files as a document: Open takes their paths, separated by "|".
+//
+// For other programs that link this library; the capture application itself doesn't use it.
 class CImageDocument : public SimpleDocument
 {
     Q_OBJECT

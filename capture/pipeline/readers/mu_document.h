@@ -10,6 +10,8 @@
 #include <memory>
 
 // Renders documents such as PDF through a library in the application's folder.
+//
+// For other programs that link this library; the capture application itself doesn't use it.
 class ZMuDocument : public CDocumentBase
 {
     Q_OBJECT

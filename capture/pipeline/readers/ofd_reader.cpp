@@ -1,6 +1,6 @@
 #include "capture/pipeline/readers/ofd_reader.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
 
 #include <QFile>
@@ -20,7 +20,7 @@ int COfdDocument::Open(QString path)
     Close();
     if (!QFile::exists(path) || AppTempDir().isEmpty())
         return kNotReadable;
-    auto folder = std::make_unique<QTemporaryDir>(AppTempDir() + "/ofd-XXXXXX");
+    auto folder = std::make_unique<QTemporaryDir>(ImageCacheDir() + "/ofd-XXXXXX");
     QZipReader package(path);
 
     // Packages come from anywhere: nothing but page pictures is taken out, under names made here.

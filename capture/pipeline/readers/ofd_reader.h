@@ -6,6 +6,8 @@
 #include <memory>
 
 // Shows the page pictures of an OFD package such as OFDDocument writes.
+//
+// For other programs that link this library; the capture application itself doesn't use it.
 class COfdDocument : public SimpleDocument
 {
     Q_OBJECT

@@ -1,4 +1,5 @@
 #include "capture/pipeline/tests/task_runner.h"
+#include "testkit/full_disk.h"
 #include "testkit/temporary_folder.h"
 
 #include "capture/base/app_log.h"
@@ -81,6 +82,30 @@ TEST(Capture, TurnsScalesAndConvertsAsTheRuleAsks)
     }
 }
 
+TEST(Capture, SetsCardsUprightHoweverThePreviewIsTurned)
+{
+    cv::Mat card(540, 856, CV_8UC3, cv::Scalar(250, 250, 250));
+    card({80, 60, 130, 150}).setTo(cv::Scalar(0, 0, 255)); // its emblem
+    const QJsonObject config{{"MergeSavePath", QJsonObject{{"CorrectIDCardDirection", true}}}};
+    TaskRunner runner;
+    for (bool liesUpsideDown : {false, true})
+        for (int angle : {0, 90, 180, 270}) {
+            SCOPED_TRACE(testing::Message() << liesUpsideDown << " in a preview at " << angle);
+            cv::Mat frame = card;
+            if (liesUpsideDown)
+                cv::rotate(card, frame, cv::ROTATE_180);
+            TemporaryFolder folder;
+            const OneTaskPicture group = runner.Capture(
+                frame, CaptureRule(folder.Path(), {{"DocumentType", 2},
+                                                   {"RotateAngle", angle},
+                                                   {"SetResolution", QJsonArray{0, 856, 540}},
+                                                   {"config", config}}));
+            const cv::Mat saved = cv::imread(group.listPictures.value(0).strFile.toStdString());
+            ASSERT_EQ(saved.size(), card.size());
+            EXPECT_TRUE(IsRed(saved.at<cv::Vec3b>(135, 145)));
+        }
+}
+
 // Other captures and the preview look at the same pixels.
 TEST(Capture, LeavesTheFramesPixelsAlone)
 {
@@ -116,7 +141,7 @@ TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
     };
     const Case cases[] = {
         {cv::Mat(), CaptureRule(folder.Path())},
-        {Frame(), CaptureRule(folder / "missing")},
+        {Frame(), CaptureRule("/dev/null/pages")},
         {Frame(), CaptureRule(folder.Path(), {{"FileType", 6}})},
         {cv::Mat(480, 640, CV_16UC2, cv::Scalar(1)),
          CaptureRule(folder.Path())}, // no camera makes it
@@ -134,7 +159,53 @@ TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
     EXPECT_EQ(folder.Count(), 1u);
 }
 
-// The running number begins at 0 in every run of the program.
+TEST(Capture, SaysThatTheDiskIsFull)
+{
+    TemporaryFolder folder;
+    TaskRunner runner(1);
+    ASSERT_TRUE(cv::imwrite(folder / "a.png", Frame()));
+    const FullDisk disk;
+    for (int type : {0, 1, 2, 3, 4}) {
+        const OneTaskPicture group =
+            runner.Capture(Frame(), CaptureRule(folder.Path(), {{"FileType", type}}));
+        EXPECT_EQ(group.listPictures.value(0).strFile, "The disk is full") << type;
+    }
+    const QString page = QString::fromStdString(folder / "a.png");
+    for (const auto &[kind, type] : {std::pair(0, 0), std::pair(2, 3), std::pair(3, 2)}) {
+        const QJsonObject merge{
+            {"MultiType", kind}, {"FileType", type}, {"MultiSrc", QJsonArray{page, page}}};
+        const auto [merged, data] = runner.Merge(CaptureRule(folder.Path(), merge));
+        EXPECT_FALSE(merged);
+        EXPECT_EQ(data["Failure"].toString(), "The disk is full") << kind;
+    }
+}
+
+TEST(Capture, KeepsABookThatCannotBeFlattenedInColour)
+{
+    TemporaryFolder folder;
+    TaskRunner runner;
+    const QJsonObject book{{"SetCutPageType", 3}, {"SetColorMode", 2}, {"FileType", 2}};
+    const OneTaskPicture group = runner.Capture(Frame(), CaptureRule(folder.Path(), book));
+    const cv::Mat saved = cv::imread(group.listPictures.value(0).strFile.toStdString());
+    ASSERT_EQ(saved.size(), cv::Size(640, 480));
+    EXPECT_TRUE(IsRed(saved.at<cv::Vec3b>(400, 600)));
+}
+
+// Somebody has thrown pages away on purpose: their numbers are not given again.
+TEST(Capture, NumbersGoOnBehindThoseOfEarlierDays)
+{
+    TemporaryFolder folder;
+    for (const char *name : {"Doc000.jpg", "Doc70041.tif", "Doc20261225083000.jpg",
+                             "Doc4006381.jpg", "Doc80000-b.jpg", "Dog90000.jpg", "95000.jpg"})
+        Touch(folder / name, name);
+    TaskRunner runner;
+    for (const char *next : {"Doc70042.jpg", "Doc70043.jpg"}) {
+        const OneTaskPicture group = runner.Capture(
+            Frame(), CaptureRule(folder.Path(), {{"FileNameRule", 0}, {"FileNamePrefix", "Doc"}}));
+        EXPECT_EQ(group.listPictures.value(0).strFile.toStdString(), folder / next);
+    }
+}
+
 TEST(Capture, NeverReplacesAFile)
 {
     TemporaryFolder folder;

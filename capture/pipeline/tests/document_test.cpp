@@ -135,6 +135,42 @@ TEST(Merge, MakesAnOfdPackageThatAnybodyCanUnpack)
                 HasSubstr("Boundary=\"0 0 600 900\" CTM=\"600 0 0 900 0 0\" ResourceID=\"8\""));
 }
 
+// Browsers know no TIF: one such page would keep the whole document from being shown.
+TEST(Merge, PutsRarePicturesIntoOfdAsJpegs)
+{
+    TemporaryFolder folder;
+    WritePicture(folder / "a.tif", 400, 300, kRed);
+    TaskRunner runner(1);
+    const QJsonObject rules = MergeRule(OFD, folder, {"a.tif"});
+    ASSERT_TRUE(runner.Merge(rules).first);
+    Ask("unzip -j -d " + folder.Path() + " " + OutputOf(rules));
+    EXPECT_EQ(ReadWhole(folder / "Image_4.jpg").substr(0, 2), "\xff\xd8");
+    EXPECT_NEAR(cv::imread(folder / "Image_4.jpg").at<cv::Vec3b>(200, 300)[2], 255, 5);
+    EXPECT_THAT(ReadWhole(folder / "DocumentRes.xml"), HasSubstr("Format=\"JPG\""));
+}
+
+TEST(Merge, LaysTransparentPicturesOnWhite)
+{
+    TemporaryFolder folder;
+    cv::Mat stamp(300, 400, CV_8UC4, cv::Scalar(0, 0, 0, 0));
+    stamp(cv::Rect(0, 0, 100, 100)).setTo(cv::Scalar(0, 0, 255, 255));
+    ASSERT_TRUE(cv::imwrite(folder / "stamp.png", stamp));
+    TaskRunner runner(1);
+    for (Kind kind : {TOP_BOTTOM, LEFT_RIGHT, PDF, TIF}) {
+        const QJsonObject rules = MergeRule(kind, folder, {"stamp.png", "stamp.png"});
+        ASSERT_TRUE(runner.Merge(rules).first);
+        std::string page = OutputOf(rules);
+        if (kind == PDF) {
+            Ask("pdfimages -all " + page + " " + (folder / "page"));
+            page = folder / "page-000.jpg";
+        }
+        const cv::Mat picture = cv::imread(page);
+        EXPECT_GT(picture.at<cv::Vec3b>(200, 300)[0], 250) << kind;
+        EXPECT_LT(picture.at<cv::Vec3b>(50, 50)[0], 20) << kind;
+        EXPECT_GT(picture.at<cv::Vec3b>(50, 50)[2], 240) << kind;
+    }
+}
+
 // A telephone saves the picture as its sensor lay, and notes how to turn it.
 TEST(Merge, SetsTurnedPhotographsUpright)
 {

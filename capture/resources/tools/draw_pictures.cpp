@@ -1,6 +1,7 @@
 // Draws the application's pictures from their SVG sources and lists them for the resource compiler.
-//   draw_pictures LIST FONT OUTPUT-FOLDER
+//   draw_pictures LIST SKINS FONT OUTPUT-FOLDER
 // LIST stands in the folder of the drawings and says what to make of them; its head explains it.
+// SKINS is the folder of the skins' files.
 
 #include <QBuffer>
 #include <QDataStream>
@@ -10,6 +11,7 @@
 #include <QFontDatabase>
 #include <QGuiApplication>
 #include <QImage>
+#include <QMap>
 #include <QPainter>
 #include <QSvgRenderer>
 #include <QTextStream>
@@ -27,27 +29,34 @@ namespace
 
 // The drawings use the colours of the dark skin, so that any viewer shows them as they are. Another
 // skin replaces them one by one.
+const char kDrawnSkin[] = "Dark";
+
 struct Palette
 {
-    const char *skin;
-    const char *line;
-    const char *accent;
-    const char *soft;  // fills and second thoughts
-    const char *plate; // under the pointer
-    const char *pressed;
+    QByteArray line;
+    QByteArray accent;
+    QByteArray soft;  // fills and second thoughts
+    QByteArray plate; // under the pointer
+    QByteArray pressed;
 };
-const Palette kPalettes[] = {
-    {"Dark", "#d9d9d9", "#ffc24b", "#7f8894", "#3b4048", "#2a6cfa"},
-    {"Bright", "#434c58", "#2a6cfa", "#98a1ad", "#dcebfb", "#b5ddff"},
-    {"Third", "#3b3b66", "#2a6cfa", "#9494bd", "#c9c9f5", "#b3b3ee"},
-};
+QMap<QString, Palette> palettes; // by skin
+
+Palette ReadPalette(const QString &path)
+{
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        Fail("no skin " + path);
+    QMap<QByteArray, QByteArray> values;
+    for (const QByteArray &line : file.readAll().split('\n'))
+        values[line.left(line.indexOf(':'))] = line.mid(line.indexOf(':') + 1).trimmed();
+    return {values["pictureLine"], values["pictureAccent"], values["pictureSoft"],
+            values["picturePlate"], values["picturePressed"]};
+}
 
 const Palette &PaletteOf(const QString &skin)
 {
-    for (const Palette &palette : kPalettes)
-        if (skin == palette.skin)
-            return palette;
-    return kPalettes[0];
+    const auto palette = palettes.constFind(skin);
+    return palette == palettes.constEnd() ? *palettes.constFind(kDrawnSkin) : *palette;
 }
 
 enum class State
@@ -70,7 +79,7 @@ struct Picture
 
 QByteArray Colour(QByteArray svg, const Palette &palette)
 {
-    const Palette &drawn = kPalettes[0];
+    const Palette &drawn = PaletteOf(kDrawnSkin);
     if (&palette == &drawn)
         return svg;
     svg.replace(drawn.line, palette.line);
@@ -86,7 +95,7 @@ void DrawPlate(QPainter &painter, const Picture &picture, const QRectF &area, St
     if (state == State::Normal)
         return;
     const Palette &palette = PaletteOf(picture.skin);
-    QColor color = state == State::Hover ? palette.plate : palette.pressed;
+    QColor color(QString::fromLatin1(state == State::Hover ? palette.plate : palette.pressed));
     const bool isBar =
         picture.path.contains("/TitleBar/") || picture.path.contains("setting_default");
     if (picture.path.endsWith("app_window_close"))
@@ -220,7 +229,9 @@ void MakeLine(Maker &maker, const QString &line)
     picture.size = ParseSize(words[2]);
     picture.dense = !words.contains("single");
 
-    const QString skins = words[0].section('{', 1).section('}', 0, 0);
+    QString skins = words[0].section('{', 1).section('}', 0, 0);
+    if (skins == "skins")
+        skins = QStringList(palettes.keys()).join(',');
     for (const QString &skin : skins.split(',')) {
         picture.skin = skin;
         picture.path = words[0].section('{', 0, 0) + skin + words[0].section('}', 1);
@@ -241,15 +252,17 @@ int main(int argc, char **argv)
     qputenv("QT_QPA_PLATFORM", "offscreen");
     QGuiApplication application(argc, argv);
     const QStringList arguments = application.arguments();
-    if (arguments.size() != 4)
-        Fail("usage: draw_pictures LIST FONT OUTPUT-FOLDER");
-    if (QFontDatabase::addApplicationFont(arguments[2]) < 0)
-        Fail("no font " + arguments[2]);
+    if (arguments.size() != 5)
+        Fail("usage: draw_pictures LIST SKINS FONT OUTPUT-FOLDER");
+    if (QFontDatabase::addApplicationFont(arguments[3]) < 0)
+        Fail("no font " + arguments[3]);
+    for (const QFileInfo &skin : QDir(arguments[2]).entryInfoList({"*.skin"}))
+        palettes[skin.completeBaseName()] = ReadPalette(skin.filePath());
 
     QFile list(arguments[1]);
     if (!list.open(QIODevice::ReadOnly))
         Fail("no list " + arguments[1]);
-    Maker maker(QFileInfo(arguments[1]).path(), arguments[3]);
+    Maker maker(QFileInfo(arguments[1]).path(), arguments[4]);
     QTextStream stream(&list);
     stream.setCodec("UTF-8");
     for (QString line = stream.readLine(); !line.isNull(); line = stream.readLine())

@@ -2,44 +2,44 @@
 //   make_documents OUTPUT-FOLDER
 // They share one table of capture buttons and one set of settings.
 
+#include "capture/base/rules/built_in_texts.h"
+#include "capture/base/rules/capture_rule.h"
+#include "capture/base/rules/config_document.h"
+#include "capture/base/rules/languages.h"
+
 #include <QCoreApplication>
 #include <QDir>
 #include <QFile>
-#include <QJsonArray>
 #include <QJsonDocument>
-#include <QJsonObject>
 #include <cstdio>
+#include <vector>
 
 namespace
 {
 
-const QString kRoot = "{***IMAGE_ROOT_DIR***}"; // replaced when a document is loaded
+const QString kRoot = kPicturesFolderMark;
 
-struct Text
-{
-    const char *simplified;
-    const char *traditional;
-    const char *english;
-};
+// In the order of the languages. One without a text shows the first.
+using Texts = std::vector<const char *>;
 
 struct Choices
 {
-    int cutType;      // 0 full image, 1 outline of the page, 2 custom, 3 book
-    int documentType; // 0 white, 1 colour, 2 card
-    int fileNameRule; // 0 number, 1 time
-    int fileType;     // 0 .jpg, 2 .tif, 3 .pdf
-    int colorMode;    // 0 colour, 2 black and white
+    CutType cutType;
+    DocumentType documentType;
+    NameRule nameRule;
+    FormatNumber fileType;
+    ColorMode colorMode;
 };
 
 // One capture button. The switches named are on, the others off.
 struct Button
 {
     const char *id;
-    Text name;
-    Text tip;
+    Texts name;
+    Texts tip;
     const char *icon;
     Choices choices;
-    const char *switches;
+    std::vector<bool CaptureRule::*> switches;
     const char *folder;
 };
 
@@ -49,32 +49,32 @@ const Button kButtons[] = {
      {"适用于白底的普通文档\n自动裁切并去除阴影", "適用於白底的一般文件\n自動裁切並去除陰影",
       "White Paper"},
      "normal",
-     {1, 0, 1, 0, 0},
-     "RectCorrect ReduceShadow RemoveBlackEdge",
+     {CUT_AUTOMATIC, WHITE_PAGE, TIME_STAMP, FORMAT_JPG, COLOR},
+     {&CaptureRule::correctRectangle, &CaptureRule::reduceShadow, &CaptureRule::removeBlackEdge},
      "document"},
     {"book",
      {"书籍", "書籍", "Book"},
      {"适用于翻开的书籍和杂志\n自动展平弯曲的书页\n并拆分为左右两页",
       "適用於翻開的書籍和雜誌\n自動展平彎曲的書頁\n並拆分為左右兩頁", "Book-Flatten"},
      "book",
-     {3, 0, 0, 0, 0},
-     "BookPaging ReduceShadow",
+     {CUT_BOOK, WHITE_PAGE, RUNNING_NUMBER, FORMAT_JPG, COLOR},
+     {&CaptureRule::splitBook, &CaptureRule::reduceShadow},
      "book"},
     {"pdf",
      {"单页PDF", "單頁PDF", "PDF"},
      {"适用于白底的普通文档\n每页保存为一个PDF文件", "適用於白底的一般文件\n每頁儲存為一個PDF檔案",
       "Save each page as PDF"},
      "pdf",
-     {1, 0, 1, 3, 0},
-     "RectCorrect ReduceShadow RemoveBlackEdge",
+     {CUT_AUTOMATIC, WHITE_PAGE, TIME_STAMP, FORMAT_PDF, COLOR},
+     {&CaptureRule::correctRectangle, &CaptureRule::reduceShadow, &CaptureRule::removeBlackEdge},
      "pdf"},
     {"color",
      {"彩页", "彩頁", "Color"},
      {"适用于彩色页面和图片\n自动裁切并优化色彩", "適用於彩色頁面和圖片\n自動裁切並最佳化色彩",
       "Color paper"},
      "ColorPage",
-     {1, 1, 1, 0, 0},
-     "RectCorrect ReduceShadow RemoveBlackEdge",
+     {CUT_AUTOMATIC, COLOR_PAGE, TIME_STAMP, FORMAT_JPG, COLOR},
+     {&CaptureRule::correctRectangle, &CaptureRule::reduceShadow, &CaptureRule::removeBlackEdge},
      "color"},
     {"barcode",
      {"条码识别", "條碼識別", "Barcode"},
@@ -82,47 +82,48 @@ const Button kButtons[] = {
       "適用於託運單和帶條碼的文件\n自動讀取條碼和QR碼\n並以條碼內容命名檔案",
       "Recognize barcode and output"},
      "Express",
-     {1, 0, 1, 0, 0},
-     "RecognizeBarcode RectCorrect RemoveBlackEdge",
+     {CUT_AUTOMATIC, WHITE_PAGE, TIME_STAMP, FORMAT_JPG, COLOR},
+     {&CaptureRule::readBarcodes, &CaptureRule::correctRectangle, &CaptureRule::removeBlackEdge},
      "barcode"},
     {"card",
      {"身份证", "身份證", "Card"},
      {"适用于身份证等证件\n依次拍摄正反面\n自动合并为一张图片",
       "適用於身份證等證件\n依序拍攝正面和背面\n自動合併為一張圖片", "Card"},
      "idcard",
-     {1, 2, 0, 0, 0},
-     "CardMerge RectCorrect",
+     {CUT_AUTOMATIC, CARD, RUNNING_NUMBER, FORMAT_JPG, COLOR},
+     {&CaptureRule::mergeCards, &CaptureRule::correctRectangle},
      "idcard"},
     {"binary",
      {"黑白文档", "黑白文件", "B&W"},
      {"适用于只需黑白效果的文档\n保存为TIF文件", "適用於只需黑白效果的文件\n儲存為TIF檔案",
       "Black and white document"},
      "binary",
-     {1, 0, 1, 2, 2},
-     "RectCorrect ReduceShadow RemoveBlackEdge",
+     {CUT_AUTOMATIC, WHITE_PAGE, TIME_STAMP, FORMAT_TIF, BLACK_AND_WHITE},
+     {&CaptureRule::correctRectangle, &CaptureRule::reduceShadow, &CaptureRule::removeBlackEdge},
      "binary"},
     {"original",
      {"原图", "原圖", "Original"},
      {"保存完整的拍摄画面\n不做任何处理", "儲存完整的拍攝畫面\n不做任何處理", "Original image"},
      "original",
-     {0, 0, 1, 0, 0},
-     "",
+     {CUT_NONE, WHITE_PAGE, TIME_STAMP, FORMAT_JPG, COLOR},
+     {},
      "original"},
     {"ocr",
      {"文字识别", "文字辨識", "OCR"},
      {"适用于印刷清晰的文档\n自动识别文字并生成文档",
       "適用於印刷清晰的文件\n自動辨識文字並產生文件", "Recognize text"},
      "ocr",
-     {1, 0, 1, 0, 0},
-     "UseOCR RectCorrect ReduceShadow RemoveBlackEdge",
+     {CUT_AUTOMATIC, WHITE_PAGE, TIME_STAMP, FORMAT_JPG, COLOR},
+     {&CaptureRule::useOcr, &CaptureRule::correctRectangle, &CaptureRule::reduceShadow,
+      &CaptureRule::removeBlackEdge},
      "ocr"},
     {"portrait",
      {"拍照", "拍照", "Shot"},
      {"适用于拍摄人像和场景\n保存完整的拍摄画面", "適用於拍攝人像和場景\n儲存完整的拍攝畫面",
       "Shot"},
      "por_normal",
-     {0, 0, 1, 0, 0},
-     "",
+     {CUT_NONE, WHITE_PAGE, TIME_STAMP, FORMAT_JPG, COLOR},
+     {},
      "por"},
 };
 
@@ -158,52 +159,46 @@ bool IsLinux(const Document &document)
     return QString(document.name).endsWith(".linux");
 }
 
-void AddTexts(QJsonObject &rule, const Button &button, const Document &document)
+void AddTexts(CaptureRule &rule, const Button &button, const Document &document)
 {
     if (document.isEnglish) {
-        rule["name"] = button.name.english;
-        rule["tooltip"] = button.tip.english;
+        constexpr int kEnglish = 2;
+        rule.name = button.name[kEnglish];
+        rule.tip = button.tip[kEnglish];
         return;
     }
-    rule["name"] = button.name.simplified;
-    rule["name_sc"] = button.name.simplified;
-    rule["name_tc"] = button.name.traditional;
-    rule["name_en"] = button.name.english;
-    rule["tooltip"] = QString(button.id) == "book" ? button.tip.simplified : button.name.simplified;
-    rule["tooltip_sc"] = button.tip.simplified;
-    rule["tooltip_tc"] = button.tip.traditional;
-    rule["tooltip_en"] = button.tip.english;
+    rule.name = button.name[0];
+    rule.tip = QString(button.id) == "book" ? button.tip[0] : button.name[0];
+    for (size_t i = 0; i < button.name.size(); ++i)
+        StoreButtonTexts(rule.unknown, kLanguages[i].textEnding, button.name[i], button.tip[i]);
 }
 
 QJsonObject MakeRule(const Button &button, int position, int device, const Document &document)
 {
-    QJsonObject rule{{"BtnID", position},
-                     {"DeviceIdx", device},
-                     {"show", true},
-                     {"icon", QString(":/image/%1/%2.png").arg(document.skin, button.icon)},
-                     {"SetCutPageType", button.choices.cutType},
-                     {"DocumentType", button.choices.documentType},
-                     {"SetColorMode", button.choices.colorMode},
-                     {"FileType", button.choices.fileType},
-                     {"JpgQuality", 90},
-                     {"FileNameRule", button.choices.fileNameRule},
-                     {"FileNamePrefix", ""},
-                     {"SavePath", kRoot + "/" + button.folder}};
+    CaptureRule rule;
+    rule.unknown["show"] = true;
+    rule.id = position;
+    rule.device = device;
+    rule.icon = QString(":/image/%1/%2.png").arg(document.skin, button.icon);
+    rule.cutType = button.choices.cutType;
+    rule.documentType = button.choices.documentType;
+    rule.colorMode = button.choices.colorMode;
+    rule.fileType = button.choices.fileType;
+    rule.nameRule = button.choices.nameRule;
+    rule.folder = kRoot + "/" + button.folder;
     AddTexts(rule, button, document);
-    const QStringList on = QString(button.switches).split(' ');
-    for (const char *name : {"BookPaging", "CardMerge", "RecognizeBarcode", "RectCorrect",
-                             "ReduceShadow", "RemoveBlackEdge", "UseOCR", "UseWaterMark"})
-        rule[name] = on.contains(name);
+    for (bool CaptureRule::*isOn : button.switches)
+        rule.*isOn = true;
 
     const QString id = button.id;
     const bool isV4Config = QString(document.name).startsWith("v4config");
     if (id == "card" && !IsLinux(document))
-        rule["RemoveBlackEdge"] = true;
+        rule.removeBlackEdge = true;
     if (id == "book" && isV4Config && !IsLinux(document))
-        rule["SetColorMode"] = 2;
+        rule.colorMode = BLACK_AND_WHITE;
     if (id == "portrait" && document.isEnglish && !isV4Config)
-        rule["SetCutPageType"] = 2;
-    return rule;
+        rule.cutType = CUT_FIXED;
+    return ToJson(rule);
 }
 
 const Button &Find(const QString &id)
@@ -214,51 +209,58 @@ const Button &Find(const QString &id)
     qFatal("no button %s", qPrintable(id));
 }
 
+MergeSettings MakeMergeSettings()
+{
+    MergeSettings merges;
+    merges.unknown["CustomMergeFileName"] = true;
+    merges.removeSingleCards = true;
+    for (const MergeFolder &folder : kMergeFolders)
+        merges.*folder.stated = kRoot + "/" + folder.usualName;
+    return merges;
+}
+
+WatermarkSettings MakeWatermark(bool isEnglish)
+{
+    WatermarkSettings mark;
+    mark.angle = 30;
+    mark.color = "#FF00007F";
+    mark.fontFamily = isEnglish ? "Times New Roman" : "宋体";
+    mark.fontSize = 100;
+    mark.position = 2;
+    mark.text = isEnglish ? "Water Mark Test" : "";
+    return mark;
+}
+
 QJsonObject MakeSettings(const Document &document)
 {
-    QJsonObject settings{
-        {"BarcodeSetting",
-         QJsonObject{{"BarcodeAsFileName", true}, {"SaveRecognizeBarcode", true}}},
-        {"ContinuousShotSetting", QJsonObject{{"ContinuousSoundEffect", true},
-                                              {"SingleSoundEffect", true},
-                                              {"TimingShotInterval", 3}}},
-        {"MergeSavePath",
-         QJsonObject{{"CardMergeType", 0},
-                     {"CardOutputList", 0},
-                     {"CustomMergeFileName", true},
-                     {"FileNamePrefix", ""},
-                     {"FileNameRule", 0},
-                     {"RemoveSingleCard", true},
-                     {"lrMargin", 0},
-                     {"tbMargin", 0},
-                     {"MergeCardSavePath", kRoot + "/cards"},
-                     {"MergeDoublePdfSavePath", kRoot + "/double_docker_pdf_document"},
-                     {"MergePdfSavePath", kRoot + "/pdf_document"},
-                     {"MergeOfdSavePath", kRoot + "/ofd_document"},
-                     {"MergeTifSavePath", kRoot + "/tif_document"},
-                     {"MergeWordSavePath", kRoot + "/word_document"}}},
-        {"WaterMarkSetting",
-         QJsonObject{{"WaterMarkAngle", 30},
-                     {"WaterMarkColor", "#FF00007F"},
-                     {"WaterMarkFontFamily", document.isEnglish ? "Times New Roman" : "宋体"},
-                     {"WaterMarkFontSize", 100},
-                     {"WaterMarkPosition", 2},
-                     {"WaterMarkText", document.isEnglish ? "Water Mark Test" : ""}}},
-        {"dpi", QJsonObject{{"xdpi", 300}, {"ydpi", 300}}}};
+    BarcodeSettings barcodes;
+    barcodes.saveTexts = barcodes.nameFiles = true;
+    TimedShots shots;
+    shots.seconds = 3;
+    shots.soundOfSingleShots = shots.soundOfTimedShots = true;
+    OcrSettings ocr;
+    ocr.resultType = 0;
+
+    QJsonObject settings;
+    StoreSection(settings, barcodes);
+    StoreSection(settings, shots);
+    StoreSection(settings, MakeMergeSettings());
+    StoreSection(settings, MakeWatermark(document.isEnglish));
+    StoreSection(settings, Resolution());
     if (document.hasOcrSetting)
-        settings["OCRSetting"] = QJsonObject{{"AutoOpenResult", false}, {"OCRResultFileType", 0}};
+        StoreSection(settings, ocr);
     return settings;
 }
 
 QJsonObject MakeDocument(const Document &document)
 {
-    QJsonArray rules;
+    ConfigDocument config;
+    config.version = "4.0.0.56";
     for (const QString &id : QString(document.buttons).split(' '))
-        rules.append(MakeRule(Find(id), rules.size(), 0, document));
-    return {{"version", "4.0.0.56"},
-            {"DOC", rules},
-            {"POR", QJsonArray{MakeRule(Find("portrait"), 0, 1, document)}},
-            {"config", MakeSettings(document)}};
+        config.documentRules.append(MakeRule(Find(id), config.documentRules.size(), 0, document));
+    config.portraitRules.append(MakeRule(Find("portrait"), 0, 1, document));
+    config.settings = MakeSettings(document);
+    return ToJson(config);
 }
 
 } // namespace

@@ -76,18 +76,6 @@
         <translation>File name prefix</translation>
     </message>
     <message>
-        <source>creatingindex</source>
-        <translation>Number</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>Date and time</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>Ask each time</translation>
-    </message>
-    <message>
         <source>Choose File Namimg Rule</source>
         <translation>How files are named</translation>
     </message>
@@ -150,22 +138,6 @@
     <message>
         <source>Use OCR</source>
         <translation>OCR</translation>
-    </message>
-    <message>
-        <source>FullImage</source>
-        <translation>Full picture</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>Automatic</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>Custom frame</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>Book</translation>
     </message>
     <message>
         <source>warning</source>
@@ -275,18 +247,6 @@ Please choose another.</translation>
         <translation>Enter new file name</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>OK</translation>
-    </message>
-    <message>
-        <source>Cancel</source>
-        <translation>Cancel</translation>
-    </message>
-    <message>
-        <source>File Name:</source>
-        <translation>File name:</translation>
-    </message>
-    <message>
         <source>File exist, rename again.</source>
         <translation>A file of that name exists. Please choose another name.</translation>
     </message>
@@ -329,20 +289,37 @@ Please choose another.</translation>
         <translation>Choose another file</translation>
     </message>
     <message>
-        <source>Browse</source>
-        <translation>Browse</translation>
-    </message>
-    <message>
         <source>select image file</source>
         <translation>Choose a picture</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>Pictures (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>No file exist.</source>
         <translation>There is no such file.</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>Pictures</translation>
+    </message>
+</context>
+<context>
+    <name>CImageListView</name>
+    <message>
+        <source>note</source>
+        <translation>Note</translation>
+    </message>
+    <message>
+        <source>This will delete %1 files selected, do you want to continue?</source>
+        <translation>%1 selected files will be deleted. Continue?</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>Can not delete file: 
+%1</source>
+        <translation>The file can&apos;t be deleted:
+%1</translation>
     </message>
 </context>
 <context>
@@ -368,14 +345,6 @@ Please choose another.</translation>
         <translation>&amp;Page</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>OK</translation>
-    </message>
-    <message>
-        <source>Cancel</source>
-        <translation>Cancel</translation>
-    </message>
-    <message>
         <source>Position</source>
         <translation>Position</translation>
     </message>
@@ -390,27 +359,6 @@ Please choose another.</translation>
     <message>
         <source>Please enter destination page index!</source>
         <translation>Please enter a page number.</translation>
-    </message>
-</context>
-<context>
-    <name>CImageListView</name>
-    <message>
-        <source>note</source>
-        <translation>Note</translation>
-    </message>
-    <message>
-        <source>This will delete %1 files selected, do you want to continue?</source>
-        <translation>%1 selected files will be deleted. Continue?</translation>
-    </message>
-    <message>
-        <source>Error</source>
-        <translation>Error</translation>
-    </message>
-    <message>
-        <source>Can not delete file: 
-%1</source>
-        <translation>The file can&apos;t be deleted:
-%1</translation>
     </message>
 </context>
 <context>
@@ -456,25 +404,6 @@ Please choose another.</translation>
 Some configures will take effect after you restart the application.</source>
         <translation>Do you want to restore the default settings?
 Some of them take effect when the application is restarted.</translation>
-    </message>
-</context>
-<context>
-    <name>CSingleImageProThread</name>
-    <message>
-        <source>Book-Flatten Failed</source>
-        <translation>The book pages can&apos;t be flattened</translation>
-    </message>
-    <message>
-        <source>Generation Failure</source>
-        <translation>The picture can&apos;t be made</translation>
-    </message>
-    <message>
-        <source>Barcode, click to view result</source>
-        <translation>Barcode. Click to see the result</translation>
-    </message>
-    <message>
-        <source>OCR waitting</source>
-        <translation>Waiting for OCR</translation>
     </message>
 </context>
 <context>
@@ -562,86 +491,29 @@ Some of them take effect when the application is restarted.</translation>
         <source>High Speed Mode</source>
         <translation>High speed</translation>
     </message>
-    <message>
-        <source>FullImage</source>
-        <translation>Full picture</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>Automatic</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>Custom frame</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>Book</translation>
-    </message>
 </context>
 <context>
-    <name>ColorSelector</name>
+    <name>CaptureRun</name>
     <message>
-        <source>Select Color</source>
-        <translation>Choose a color</translation>
-    </message>
-</context>
-<context>
-    <name>QObject</name>
-    <message>
-        <source>select file save path</source>
-        <translation>Choose where files are saved</translation>
+        <source>&lt;h3&gt;Auto Shot Mode&lt;/h3&gt;
+&lt;p&gt;Click button to start&lt;/p&gt;</source>
+        <translation>&lt;h3&gt;Automatic capture&lt;/h3&gt;
+&lt;p&gt;Click the button to start&lt;/p&gt;</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>OK</translation>
+        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
+&lt;p&gt;Click button to start&lt;/p&gt;</source>
+        <translation>&lt;h3&gt;Timed shots&lt;/h3&gt;
+&lt;p&gt;Click the button to start&lt;/p&gt;</translation>
     </message>
     <message>
-        <source>error</source>
-        <translation>Error</translation>
+        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
+&lt;p&gt;%1 Captured&lt;/p&gt;
+&lt;p&gt;Capture next in %2 second&lt;/p&gt;</source>
+        <translation>&lt;h3&gt;Timed shots&lt;/h3&gt;
+&lt;p&gt;%1 captured&lt;/p&gt;
+&lt;p&gt;Next shot in %2 s&lt;/p&gt;</translation>
     </message>
-    <message>
-        <source>Failed to initialize application</source>
-        <translation>The application can&apos;t start</translation>
-    </message>
-</context>
-<context>
-    <name>TitleBar</name>
-    <message>
-        <source>error</source>
-        <translation>Error</translation>
-    </message>
-    <message>
-        <source>the TitleBar&apos;s parent widget must not be empty.</source>
-        <translation>The title bar must belong to a window.</translation>
-    </message>
-    <message>
-        <source>setting</source>
-        <translation>Settings</translation>
-    </message>
-    <message>
-        <source>menu</source>
-        <translation>Menu</translation>
-    </message>
-    <message>
-        <source>minimize</source>
-        <translation>Minimize</translation>
-    </message>
-    <message>
-        <source>maximize</source>
-        <translation>Maximize</translation>
-    </message>
-    <message>
-        <source>close</source>
-        <translation>Close</translation>
-    </message>
-    <message>
-        <source>restore</source>
-        <translation>Restore</translation>
-    </message>
-</context>
-<context>
-    <name>VidorraQTMainWindow</name>
     <message>
         <source>&lt;h3&gt;Auto Capture Mode&lt;/h3&gt;
 &lt;p&gt;%1 captured&lt;/p&gt;
@@ -666,74 +538,27 @@ Some of them take effect when the application is restarted.</translation>
 &lt;p&gt;%1 captured&lt;/p&gt;
 &lt;p&gt;This document is captured&lt;/p&gt;</translation>
     </message>
+</context>
+<context>
+    <name>CaptureTask</name>
     <message>
-        <source>File Name:</source>
-        <translation>File name:</translation>
+        <source>Book-Flatten Failed</source>
+        <translation>The book pages can&apos;t be flattened</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>OK</translation>
+        <source>Generation Failure</source>
+        <translation>The picture can&apos;t be made</translation>
     </message>
+</context>
+<context>
+    <name>Captures</name>
     <message>
-        <source>Cancel</source>
-        <translation>Cancel</translation>
+        <source>Processing...</source>
+        <translation>Processing…</translation>
     </message>
-    <message>
-        <source>Error</source>
-        <translation>Error</translation>
-    </message>
-    <message>
-        <source>error</source>
-        <translation>Error</translation>
-    </message>
-    <message>
-        <source>Can not read image from &apos;%1&apos;.</source>
-        <translation>The picture &apos;%1&apos; can&apos;t be read.</translation>
-    </message>
-    <message>
-        <source>Can not make path:%1.</source>
-        <translation>The folder can&apos;t be created: %1</translation>
-    </message>
-    <message>
-        <source>Enter custom file name</source>
-        <translation>Enter a file name</translation>
-    </message>
-    <message>
-        <source>illegal file name.</source>
-        <translation>This file name can&apos;t be used.</translation>
-    </message>
-    <message>
-        <source>Enter input file name</source>
-        <translation>Please enter a file name</translation>
-    </message>
-    <message>
-        <source>file is not exist.</source>
-        <translation>The file does not exist.</translation>
-    </message>
-    <message>
-        <source>Stop Continuous</source>
-        <translation>Stop</translation>
-    </message>
-    <message>
-        <source>&lt;h3&gt;Auto Shot Mode&lt;/h3&gt;
-&lt;p&gt;Click button to start&lt;/p&gt;</source>
-        <translation>&lt;h3&gt;Automatic capture&lt;/h3&gt;
-&lt;p&gt;Click the button to start&lt;/p&gt;</translation>
-    </message>
-    <message>
-        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
-&lt;p&gt;Click button to start&lt;/p&gt;</source>
-        <translation>&lt;h3&gt;Timed shots&lt;/h3&gt;
-&lt;p&gt;Click the button to start&lt;/p&gt;</translation>
-    </message>
-    <message>
-        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
-&lt;p&gt;%1 Captured&lt;/p&gt;
-&lt;p&gt;Capture next in %2 second&lt;/p&gt;</source>
-        <translation>&lt;h3&gt;Timed shots&lt;/h3&gt;
-&lt;p&gt;%1 captured&lt;/p&gt;
-&lt;p&gt;Next shot in %2 s&lt;/p&gt;</translation>
-    </message>
+</context>
+<context>
+    <name>CardMerge</name>
     <message>
         <source>Please fix second side of the card</source>
         <translation>Please place the second side of the card</translation>
@@ -750,16 +575,16 @@ Some of them take effect when the application is restarted.</translation>
         <source>Merge Finished,</source>
         <translation>Merged. </translation>
     </message>
+</context>
+<context>
+    <name>ColorSelector</name>
     <message>
-        <source>old version is &apos;%1&apos;, current application version is &apos;%2&apos;</source>
-        <translation>The settings are of version &apos;%1&apos;, the application is of version &apos;%2&apos;</translation>
+        <source>Select Color</source>
+        <translation>Choose a color</translation>
     </message>
-    <message>
-        <source>Current configuration information is old and may not be compatible with current application. 
-Would you like to upgrade to the latest?</source>
-        <translation>The settings come from an older version and may not fit this application.
-Do you want to replace them with the latest ones?</translation>
-    </message>
+</context>
+<context>
+    <name>Configuration</name>
     <message>
         <source>Can not mkdir for saving image.</source>
         <translation>The folder for pictures can&apos;t be created.</translation>
@@ -769,27 +594,52 @@ Do you want to replace them with the latest ones?</translation>
         <translation>The settings can&apos;t be read.</translation>
     </message>
     <message>
+        <source>error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
         <source>Can not Update Profile! 
 Please ensure that the program has sufficient permissions.</source>
         <translation>The settings can&apos;t be saved.
 Please make sure that the program may write there.</translation>
     </message>
+</context>
+<context>
+    <name>FailureText</name>
     <message>
-        <source>Error(%1): Restore default settings failed.</source>
-        <translation>The default settings can&apos;t be restored (error %1).</translation>
+        <source>The disk is full</source>
+        <translation>The disk is full</translation>
     </message>
     <message>
-        <source>Processing...</source>
-        <translation>Processing…</translation>
+        <source>The folder is write-protected</source>
+        <translation>The folder is write-protected</translation>
+    </message>
+</context>
+<context>
+    <name>FileNameDialog</name>
+    <message>
+        <source>File Name:</source>
+        <translation>File name:</translation>
     </message>
     <message>
-        <source>Note: The button&apos;s name and tooltip will not changed, because such strings are user-defined. If you want the default strings, then restore the default setting through [setting] - [Restore Default Settings].</source>
-        <translation>Note: The names and descriptions of the buttons are your own and stay as they are. To get the default ones in the new language, choose [Settings] - [Restore default settings].</translation>
+        <source>Browse</source>
+        <translation>Browse</translation>
     </message>
     <message>
-        <source>The application needs to be restarted before it can take effect. Do you restart it immediately?</source>
-        <translation>The change takes effect after a restart. Restart now?</translation>
+        <source>Error</source>
+        <translation>Error</translation>
     </message>
+    <message>
+        <source>Enter custom file name</source>
+        <translation>Enter a file name</translation>
+    </message>
+    <message>
+        <source>illegal file name.</source>
+        <translation>A file name can&apos;t be empty or contain any of these characters: \ / : * ? &quot; &lt; &gt; | %</translation>
+    </message>
+</context>
+<context>
+    <name>ListPanel</name>
     <message>
         <source>File List</source>
         <translation>Files</translation>
@@ -841,6 +691,293 @@ Please make sure that the program may write there.</translation>
     <message>
         <source>Merge Left-Right</source>
         <translation>Merge side by side</translation>
+    </message>
+</context>
+<context>
+    <name>Merges</name>
+    <message>
+        <source>Error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>Error: Merged file name prefix contains illegal characters, please re-set it and try again.</source>
+        <translation>The prefix for merged files contains characters that can&apos;t be used. Please change it and try again.</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>Wrong Pictures Count For Merging</source>
+        <translation>This number of pictures can&apos;t be merged</translation>
+    </message>
+    <message>
+        <source>Can not merge image with %1 file.</source>
+        <translation>%1 files can&apos;t be merged.</translation>
+    </message>
+</context>
+<context>
+    <name>NamingRule</name>
+    <message>
+        <source>creatingindex</source>
+        <translation>Number</translation>
+    </message>
+    <message>
+        <source>timestamp</source>
+        <translation>Date and time</translation>
+    </message>
+    <message>
+        <source>custom</source>
+        <translation>Ask each time</translation>
+    </message>
+</context>
+<context>
+    <name>OcrMerge</name>
+    <message>
+        <source>File is not exist : %1</source>
+        <translation>The file does not exist: %1</translation>
+    </message>
+    <message>
+        <source>Can not get ocr setting.</source>
+        <translation>The OCR settings can&apos;t be read.</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>merge ocr failed, view log for more information.</source>
+        <translation>The recognized text can&apos;t be merged. See the log for details.</translation>
+    </message>
+    <message>
+        <source>doing ocr now, it may cost for a long time, please wait.</source>
+        <translation>Recognizing text. This may take a while.</translation>
+    </message>
+    <message>
+        <source>OCR finished, merging ocr result now</source>
+        <translation>Text recognized. Merging the results</translation>
+    </message>
+    <message>
+        <source>OCR merge failed. View log for more information</source>
+        <translation>The results can&apos;t be merged. See the log for details</translation>
+    </message>
+    <message>
+        <source>No.%1 is finished, OCR next now</source>
+        <translation>Page %1 is done. Recognizing the next one</translation>
+    </message>
+    <message>
+        <source>OCR merge finished, error code:</source>
+        <translation>Merging ended with error code: </translation>
+    </message>
+    <message>
+        <source>OCR merge finished : %1</source>
+        <translation>The result is saved: %1</translation>
+    </message>
+</context>
+<context>
+    <name>QObject</name>
+    <message>
+        <source>select file save path</source>
+        <translation>Choose where files are saved</translation>
+    </message>
+    <message>
+        <source>OK</source>
+        <translation>OK</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>Failed to initialize application</source>
+        <translation>The application can&apos;t start</translation>
+    </message>
+</context>
+<context>
+    <name>RenameDialog</name>
+    <message>
+        <source>New Path</source>
+        <translation>New folder</translation>
+    </message>
+    <message>
+        <source>Store to a new file directory, or rename directly in the file&apos;s original  directory</source>
+        <translation>Move the files to a new folder, or rename them where they are</translation>
+    </message>
+    <message>
+        <source>Name Rule:</source>
+        <translation>File name:</translation>
+    </message>
+    <message>
+        <source>Number Width:</source>
+        <translation>Digits:</translation>
+    </message>
+    <message>
+        <source>Padding Char:</source>
+        <translation>Fill with:</translation>
+    </message>
+    <message>
+        <source>base:</source>
+        <translation>Number base:</translation>
+    </message>
+    <message>
+        <source>rename all image by page number</source>
+        <translation>Rename all pictures by page number</translation>
+    </message>
+    <message>
+        <source>parameter error</source>
+        <translation>Wrong values</translation>
+    </message>
+    <message>
+        <source>No %1 found</source>
+        <translation>%1 is missing</translation>
+    </message>
+    <message>
+        <source>number width error, value range[1,20]</source>
+        <translation>The number of digits must be 1 to 20</translation>
+    </message>
+    <message>
+        <source>illegal file name.</source>
+        <translation>A file name can&apos;t be empty or contain any of these characters: \ / : * ? &quot; &lt; &gt; | %</translation>
+    </message>
+    <message>
+        <source>number base error:%1</source>
+        <translation>Wrong number base: %1</translation>
+    </message>
+    <message>
+        <source>File name conflict, there is a file with the same name:%1</source>
+        <translation>A file of the same name exists: %1</translation>
+    </message>
+    <message>
+        <source>Rename %1 to %2 failed.</source>
+        <translation>%1 can&apos;t be renamed to %2.</translation>
+    </message>
+    <message>
+        <source>no file selected</source>
+        <translation>No file is selected</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>rename failed, error code:%1
+error message:%2</source>
+        <translation>Renaming failed with error code %1
+%2</translation>
+    </message>
+</context>
+<context>
+    <name>ResultButton</name>
+    <message>
+        <source>Barcode, click to view result</source>
+        <translation>Barcode. Click to see the result</translation>
+    </message>
+    <message>
+        <source>OCR waitting</source>
+        <translation>Waiting for OCR</translation>
+    </message>
+</context>
+<context>
+    <name>Shutter</name>
+    <message>
+        <source>error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>The camera sends no new pictures. Nothing was captured.</source>
+        <translation>The camera sends no new pictures. Nothing was captured.</translation>
+    </message>
+    <message>
+        <source>Can not read image from &apos;%1&apos;.</source>
+        <translation>The picture &apos;%1&apos; can&apos;t be read.</translation>
+    </message>
+    <message>
+        <source>Enter input file name</source>
+        <translation>Please enter a file name</translation>
+    </message>
+    <message>
+        <source>file is not exist.</source>
+        <translation>The file does not exist.</translation>
+    </message>
+</context>
+<context>
+    <name>TitleBar</name>
+    <message>
+        <source>error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>the TitleBar&apos;s parent widget must not be empty.</source>
+        <translation>The title bar must belong to a window.</translation>
+    </message>
+    <message>
+        <source>setting</source>
+        <translation>Settings</translation>
+    </message>
+    <message>
+        <source>menu</source>
+        <translation>Menu</translation>
+    </message>
+    <message>
+        <source>minimize</source>
+        <translation>Minimize</translation>
+    </message>
+    <message>
+        <source>maximize</source>
+        <translation>Maximize</translation>
+    </message>
+    <message>
+        <source>close</source>
+        <translation>Close</translation>
+    </message>
+    <message>
+        <source>restore</source>
+        <translation>Restore</translation>
+    </message>
+</context>
+<context>
+    <name>VidorraQTMainWindow</name>
+    <message>
+        <source>OK</source>
+        <translation>OK</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>Error</translation>
+    </message>
+    <message>
+        <source>Can not make path:%1.</source>
+        <translation>The folder can&apos;t be created: %1</translation>
+    </message>
+    <message>
+        <source>Stop Continuous</source>
+        <translation>Stop</translation>
+    </message>
+    <message>
+        <source>Merge Image Failed</source>
+        <translation>The pictures can&apos;t be merged</translation>
+    </message>
+    <message>
+        <source>old version is &apos;%1&apos;, current application version is &apos;%2&apos;</source>
+        <translation>The settings are of version &apos;%1&apos;, the application is of version &apos;%2&apos;</translation>
+    </message>
+    <message>
+        <source>Current configuration information is old and may not be compatible with current application. 
+Would you like to upgrade to the latest?</source>
+        <translation>The settings come from an older version and may not fit this application.
+Do you want to replace them with the latest ones?</translation>
+    </message>
+    <message>
+        <source>Error(%1): Restore default settings failed.</source>
+        <translation>The default settings can&apos;t be restored (error %1).</translation>
+    </message>
+    <message>
+        <source>Note: The button&apos;s name and tooltip will not changed, because such strings are user-defined. If you want the default strings, then restore the default setting through [setting] - [Restore Default Settings].</source>
+        <translation>Note: The names and descriptions of the buttons are your own and stay as they are. To get the default ones in the new language, choose [Settings] - [Restore default settings].</translation>
+    </message>
+    <message>
+        <source>The application needs to be restarted before it can take effect. Do you restart it immediately?</source>
+        <translation>The change takes effect after a restart. That empties the lists &quot;Files&quot; and &quot;Merge&quot;; the files on the disk stay. Restart now?</translation>
     </message>
     <message>
         <source>setting</source>
@@ -899,10 +1036,6 @@ Please make sure that the program may write there.</translation>
         <translation>Choose pictures to import</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>Images (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>There some ocr task is going now, can not do remove operation currently.</source>
         <translation>Text is being recognized. Nothing can be removed now.</translation>
     </message>
@@ -923,126 +1056,35 @@ Please make sure that the program may write there.</translation>
         <translation>Version: %1</translation>
     </message>
     <message>
-        <source>Error: Merged file name prefix (%1) contains illegal characters, please re-set it and try again.</source>
-        <translation>The prefix for merged files (%1) contains characters that can&apos;t be used. Please change it and try again.</translation>
-    </message>
-    <message>
-        <source>Error: Merged file name prefix contains illegal characters, please re-set it and try again.</source>
-        <translation>The prefix for merged files contains characters that can&apos;t be used. Please change it and try again.</translation>
-    </message>
-    <message>
-        <source>Wrong Pictures Count For Merging</source>
-        <translation>This number of pictures can&apos;t be merged</translation>
-    </message>
-    <message>
-        <source>Can not merge image with %1 file.</source>
-        <translation>%1 files can&apos;t be merged.</translation>
-    </message>
-    <message>
-        <source>File is not exist : %1</source>
-        <translation>The file does not exist: %1</translation>
-    </message>
-    <message>
-        <source>Can not get ocr setting.</source>
-        <translation>The OCR settings can&apos;t be read.</translation>
-    </message>
-    <message>
-        <source>merge ocr failed, view log for more information.</source>
-        <translation>The recognized text can&apos;t be merged. See the log for details.</translation>
-    </message>
-    <message>
-        <source>doing ocr now, it may cost for a long time, please wait.</source>
-        <translation>Recognizing text. This may take a while.</translation>
-    </message>
-    <message>
-        <source>OCR finished, merging ocr result now</source>
-        <translation>Text recognized. Merging the results</translation>
-    </message>
-    <message>
-        <source>OCR merge failed. View log for more information</source>
-        <translation>The results can&apos;t be merged. See the log for details</translation>
-    </message>
-    <message>
-        <source>No.%1 is finished, OCR next now</source>
-        <translation>Page %1 is done. Recognizing the next one</translation>
-    </message>
-    <message>
-        <source>OCR merge finished, error code:</source>
-        <translation>Merging ended with error code: </translation>
-    </message>
-    <message>
-        <source>OCR merge finished : %1</source>
-        <translation>The result is saved: %1</translation>
-    </message>
-    <message>
-        <source>New Path</source>
-        <translation>New folder</translation>
-    </message>
-    <message>
-        <source>Store to a new file directory, or rename directly in the file&apos;s original  directory</source>
-        <translation>Save copies in a new folder, or rename the files where they are</translation>
-    </message>
-    <message>
-        <source>Name Rule:</source>
-        <translation>File name:</translation>
-    </message>
-    <message>
-        <source>Number Width:</source>
-        <translation>Digits:</translation>
-    </message>
-    <message>
-        <source>Padding Char:</source>
-        <translation>Fill with:</translation>
-    </message>
-    <message>
-        <source>base:</source>
-        <translation>Number base:</translation>
-    </message>
-    <message>
-        <source>rename all image by page number</source>
-        <translation>Rename all pictures by page number</translation>
-    </message>
-    <message>
-        <source>no file selected</source>
-        <translation>No file is selected</translation>
-    </message>
-    <message>
-        <source>rename failed, error code:%1
-error message:%2</source>
-        <translation>Renaming failed with error code %1
-%2</translation>
-    </message>
-    <message>
-        <source>parameter error</source>
-        <translation>Wrong values</translation>
-    </message>
-    <message>
-        <source>No %1 found</source>
-        <translation>%1 is missing</translation>
-    </message>
-    <message>
-        <source>number width error, value range[1,20]</source>
-        <translation>The number of digits must be 1 to 20</translation>
-    </message>
-    <message>
-        <source>number base error:%1</source>
-        <translation>Wrong number base: %1</translation>
-    </message>
-    <message>
-        <source>File name conflict, there is a file with the same name:%1</source>
-        <translation>A file of the same name exists: %1</translation>
-    </message>
-    <message>
-        <source>Rename %1 to %2 failed.</source>
-        <translation>%1 can&apos;t be renamed to %2.</translation>
-    </message>
-    <message>
         <source>Quorin</source>
         <translation>Quorin</translation>
     </message>
     <message>
         <source>Vidorra System</source>
         <translation>Vidorra System</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>Pictures</translation>
+    </message>
+</context>
+<context>
+    <name>WayToCut</name>
+    <message>
+        <source>FullImage</source>
+        <translation>Full picture</translation>
+    </message>
+    <message>
+        <source>AutoCut</source>
+        <translation>Automatic</translation>
+    </message>
+    <message>
+        <source>CustomCut</source>
+        <translation>Custom frame</translation>
+    </message>
+    <message>
+        <source>BookFlatten</source>
+        <translation>Book</translation>
     </message>
 </context>
 <context>
@@ -1054,14 +1096,6 @@ error message:%2</source>
     <message>
         <source>After</source>
         <translation>After</translation>
-    </message>
-    <message>
-        <source>OK</source>
-        <translation>OK</translation>
-    </message>
-    <message>
-        <source>Cancel</source>
-        <translation>Cancel</translation>
     </message>
     <message>
         <source>Page Number</source>
@@ -1156,18 +1190,6 @@ error message:%2</source>
         <translation>File name prefix</translation>
     </message>
     <message>
-        <source>creatingindex</source>
-        <translation>Number</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>Date and time</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>Ask each time</translation>
-    </message>
-    <message>
         <source>Choose File Namimg Rule</source>
         <translation>How files are named</translation>
     </message>
@@ -1209,7 +1231,7 @@ error message:%2</source>
     </message>
     <message>
         <source>Correct IDCard Direction</source>
-        <translation>Turn cards upright</translation>
+        <translation>Turn Chinese ID cards upright</translation>
     </message>
     <message>
         <source>Card Output List</source>

@@ -76,18 +76,6 @@
         <translation>檔名前置字串</translation>
     </message>
     <message>
-        <source>creatingindex</source>
-        <translation>流水號</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>時間</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>自訂</translation>
-    </message>
-    <message>
         <source>Choose File Namimg Rule</source>
         <translation>選擇檔案命名方式</translation>
     </message>
@@ -150,22 +138,6 @@
     <message>
         <source>Use OCR</source>
         <translation>文字辨識</translation>
-    </message>
-    <message>
-        <source>FullImage</source>
-        <translation>完整畫面</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>自動裁切</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>自訂裁切</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>書籍展平</translation>
     </message>
     <message>
         <source>warning</source>
@@ -275,18 +247,6 @@ please retry</source>
         <translation>輸入新的檔名</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>確定</translation>
-    </message>
-    <message>
-        <source>Cancel</source>
-        <translation>取消</translation>
-    </message>
-    <message>
-        <source>File Name:</source>
-        <translation>檔名：</translation>
-    </message>
-    <message>
         <source>File exist, rename again.</source>
         <translation>已有同名檔案，請換一個名稱。</translation>
     </message>
@@ -329,20 +289,37 @@ please retry</source>
         <translation>選擇用來取代的檔案</translation>
     </message>
     <message>
-        <source>Browse</source>
-        <translation>瀏覽</translation>
-    </message>
-    <message>
         <source>select image file</source>
         <translation>選擇圖片檔案</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>圖片 (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>No file exist.</source>
         <translation>檔案不存在。</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>圖片</translation>
+    </message>
+</context>
+<context>
+    <name>CImageListView</name>
+    <message>
+        <source>note</source>
+        <translation>提示</translation>
+    </message>
+    <message>
+        <source>This will delete %1 files selected, do you want to continue?</source>
+        <translation>將刪除選取的%1個檔案，是否繼續？</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>Can not delete file: 
+%1</source>
+        <translation>無法刪除檔案：
+%1</translation>
     </message>
 </context>
 <context>
@@ -368,14 +345,6 @@ please retry</source>
         <translation>指定頁(&amp;P)</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>確定</translation>
-    </message>
-    <message>
-        <source>Cancel</source>
-        <translation>取消</translation>
-    </message>
-    <message>
         <source>Position</source>
         <translation>位置</translation>
     </message>
@@ -390,27 +359,6 @@ please retry</source>
     <message>
         <source>Please enter destination page index!</source>
         <translation>請輸入目標頁碼。</translation>
-    </message>
-</context>
-<context>
-    <name>CImageListView</name>
-    <message>
-        <source>note</source>
-        <translation>提示</translation>
-    </message>
-    <message>
-        <source>This will delete %1 files selected, do you want to continue?</source>
-        <translation>將刪除選取的%1個檔案，是否繼續？</translation>
-    </message>
-    <message>
-        <source>Error</source>
-        <translation>錯誤</translation>
-    </message>
-    <message>
-        <source>Can not delete file: 
-%1</source>
-        <translation>無法刪除檔案：
-%1</translation>
     </message>
 </context>
 <context>
@@ -456,25 +404,6 @@ please retry</source>
 Some configures will take effect after you restart the application.</source>
         <translation>確定要還原預設設定嗎？
 部分設定在重新啟動程式後生效。</translation>
-    </message>
-</context>
-<context>
-    <name>CSingleImageProThread</name>
-    <message>
-        <source>Book-Flatten Failed</source>
-        <translation>書籍展平失敗</translation>
-    </message>
-    <message>
-        <source>Generation Failure</source>
-        <translation>產生失敗</translation>
-    </message>
-    <message>
-        <source>Barcode, click to view result</source>
-        <translation>條碼，點選以檢視結果</translation>
-    </message>
-    <message>
-        <source>OCR waitting</source>
-        <translation>等待文字辨識</translation>
     </message>
 </context>
 <context>
@@ -562,86 +491,29 @@ Some configures will take effect after you restart the application.</source>
         <source>High Speed Mode</source>
         <translation>高速模式</translation>
     </message>
-    <message>
-        <source>FullImage</source>
-        <translation>完整畫面</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>自動裁切</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>自訂裁切</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>書籍展平</translation>
-    </message>
 </context>
 <context>
-    <name>ColorSelector</name>
+    <name>CaptureRun</name>
     <message>
-        <source>Select Color</source>
-        <translation>選擇色彩</translation>
-    </message>
-</context>
-<context>
-    <name>QObject</name>
-    <message>
-        <source>select file save path</source>
-        <translation>選擇檔案儲存位置</translation>
+        <source>&lt;h3&gt;Auto Shot Mode&lt;/h3&gt;
+&lt;p&gt;Click button to start&lt;/p&gt;</source>
+        <translation>&lt;h3&gt;智慧連拍&lt;/h3&gt;
+&lt;p&gt;點選按鈕開始&lt;/p&gt;</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>確定</translation>
+        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
+&lt;p&gt;Click button to start&lt;/p&gt;</source>
+        <translation>&lt;h3&gt;定時拍攝&lt;/h3&gt;
+&lt;p&gt;點選按鈕開始&lt;/p&gt;</translation>
     </message>
     <message>
-        <source>error</source>
-        <translation>錯誤</translation>
+        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
+&lt;p&gt;%1 Captured&lt;/p&gt;
+&lt;p&gt;Capture next in %2 second&lt;/p&gt;</source>
+        <translation>&lt;h3&gt;定時拍攝&lt;/h3&gt;
+&lt;p&gt;已拍攝%1張&lt;/p&gt;
+&lt;p&gt;%2秒後拍攝下一張&lt;/p&gt;</translation>
     </message>
-    <message>
-        <source>Failed to initialize application</source>
-        <translation>程式初始化失敗</translation>
-    </message>
-</context>
-<context>
-    <name>TitleBar</name>
-    <message>
-        <source>error</source>
-        <translation>錯誤</translation>
-    </message>
-    <message>
-        <source>the TitleBar&apos;s parent widget must not be empty.</source>
-        <translation>標題列必須屬於一個視窗。</translation>
-    </message>
-    <message>
-        <source>setting</source>
-        <translation>設定</translation>
-    </message>
-    <message>
-        <source>menu</source>
-        <translation>選單</translation>
-    </message>
-    <message>
-        <source>minimize</source>
-        <translation>最小化</translation>
-    </message>
-    <message>
-        <source>maximize</source>
-        <translation>最大化</translation>
-    </message>
-    <message>
-        <source>close</source>
-        <translation>關閉</translation>
-    </message>
-    <message>
-        <source>restore</source>
-        <translation>還原</translation>
-    </message>
-</context>
-<context>
-    <name>VidorraQTMainWindow</name>
     <message>
         <source>&lt;h3&gt;Auto Capture Mode&lt;/h3&gt;
 &lt;p&gt;%1 captured&lt;/p&gt;
@@ -666,74 +538,27 @@ Some configures will take effect after you restart the application.</source>
 &lt;p&gt;已拍攝%1張&lt;/p&gt;
 &lt;p&gt;目前文件已拍攝，請更換&lt;/p&gt;</translation>
     </message>
+</context>
+<context>
+    <name>CaptureTask</name>
     <message>
-        <source>File Name:</source>
-        <translation>檔名：</translation>
+        <source>Book-Flatten Failed</source>
+        <translation>書籍展平失敗</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>確定</translation>
+        <source>Generation Failure</source>
+        <translation>產生失敗</translation>
     </message>
+</context>
+<context>
+    <name>Captures</name>
     <message>
-        <source>Cancel</source>
-        <translation>取消</translation>
+        <source>Processing...</source>
+        <translation>處理中…</translation>
     </message>
-    <message>
-        <source>Error</source>
-        <translation>錯誤</translation>
-    </message>
-    <message>
-        <source>error</source>
-        <translation>錯誤</translation>
-    </message>
-    <message>
-        <source>Can not read image from &apos;%1&apos;.</source>
-        <translation>無法讀取圖片「%1」。</translation>
-    </message>
-    <message>
-        <source>Can not make path:%1.</source>
-        <translation>無法建立資料夾：%1。</translation>
-    </message>
-    <message>
-        <source>Enter custom file name</source>
-        <translation>輸入檔名</translation>
-    </message>
-    <message>
-        <source>illegal file name.</source>
-        <translation>檔名無法使用。</translation>
-    </message>
-    <message>
-        <source>Enter input file name</source>
-        <translation>請輸入檔名</translation>
-    </message>
-    <message>
-        <source>file is not exist.</source>
-        <translation>檔案不存在。</translation>
-    </message>
-    <message>
-        <source>Stop Continuous</source>
-        <translation>停止連拍</translation>
-    </message>
-    <message>
-        <source>&lt;h3&gt;Auto Shot Mode&lt;/h3&gt;
-&lt;p&gt;Click button to start&lt;/p&gt;</source>
-        <translation>&lt;h3&gt;智慧連拍&lt;/h3&gt;
-&lt;p&gt;點選按鈕開始&lt;/p&gt;</translation>
-    </message>
-    <message>
-        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
-&lt;p&gt;Click button to start&lt;/p&gt;</source>
-        <translation>&lt;h3&gt;定時拍攝&lt;/h3&gt;
-&lt;p&gt;點選按鈕開始&lt;/p&gt;</translation>
-    </message>
-    <message>
-        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
-&lt;p&gt;%1 Captured&lt;/p&gt;
-&lt;p&gt;Capture next in %2 second&lt;/p&gt;</source>
-        <translation>&lt;h3&gt;定時拍攝&lt;/h3&gt;
-&lt;p&gt;已拍攝%1張&lt;/p&gt;
-&lt;p&gt;%2秒後拍攝下一張&lt;/p&gt;</translation>
-    </message>
+</context>
+<context>
+    <name>CardMerge</name>
     <message>
         <source>Please fix second side of the card</source>
         <translation>請放置證件背面</translation>
@@ -750,16 +575,16 @@ Some configures will take effect after you restart the application.</source>
         <source>Merge Finished,</source>
         <translation>合併完成，</translation>
     </message>
+</context>
+<context>
+    <name>ColorSelector</name>
     <message>
-        <source>old version is &apos;%1&apos;, current application version is &apos;%2&apos;</source>
-        <translation>設定檔版本為「%1」，目前程式版本為「%2」</translation>
+        <source>Select Color</source>
+        <translation>選擇色彩</translation>
     </message>
-    <message>
-        <source>Current configuration information is old and may not be compatible with current application. 
-Would you like to upgrade to the latest?</source>
-        <translation>目前設定來自舊版本，可能與本程式不相容。
-是否升級到最新設定？</translation>
-    </message>
+</context>
+<context>
+    <name>Configuration</name>
     <message>
         <source>Can not mkdir for saving image.</source>
         <translation>無法建立儲存圖片的資料夾。</translation>
@@ -769,27 +594,52 @@ Would you like to upgrade to the latest?</source>
         <translation>無法讀取設定檔！</translation>
     </message>
     <message>
+        <source>error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
         <source>Can not Update Profile! 
 Please ensure that the program has sufficient permissions.</source>
         <translation>無法儲存設定檔！
 請確認程式有足夠的權限。</translation>
     </message>
+</context>
+<context>
+    <name>FailureText</name>
     <message>
-        <source>Error(%1): Restore default settings failed.</source>
-        <translation>還原預設設定失敗（錯誤%1）。</translation>
+        <source>The disk is full</source>
+        <translation>磁碟已滿</translation>
     </message>
     <message>
-        <source>Processing...</source>
-        <translation>處理中…</translation>
+        <source>The folder is write-protected</source>
+        <translation>資料夾無法寫入</translation>
+    </message>
+</context>
+<context>
+    <name>FileNameDialog</name>
+    <message>
+        <source>File Name:</source>
+        <translation>檔名：</translation>
     </message>
     <message>
-        <source>Note: The button&apos;s name and tooltip will not changed, because such strings are user-defined. If you want the default strings, then restore the default setting through [setting] - [Restore Default Settings].</source>
-        <translation>提示：按鈕的名稱和說明由使用者定義，不會隨語言改變。如需使用預設文字，請透過［設定］-［還原預設設定］還原。</translation>
+        <source>Browse</source>
+        <translation>瀏覽</translation>
     </message>
     <message>
-        <source>The application needs to be restarted before it can take effect. Do you restart it immediately?</source>
-        <translation>重新啟動程式後生效。是否立即重新啟動？</translation>
+        <source>Error</source>
+        <translation>錯誤</translation>
     </message>
+    <message>
+        <source>Enter custom file name</source>
+        <translation>輸入檔名</translation>
+    </message>
+    <message>
+        <source>illegal file name.</source>
+        <translation>檔名不能為空，也不能包含下列字元：\ / : * ? &quot; &lt; &gt; | %</translation>
+    </message>
+</context>
+<context>
+    <name>ListPanel</name>
     <message>
         <source>File List</source>
         <translation>檔案清單</translation>
@@ -841,6 +691,293 @@ Please ensure that the program has sufficient permissions.</source>
     <message>
         <source>Merge Left-Right</source>
         <translation>左右合併</translation>
+    </message>
+</context>
+<context>
+    <name>Merges</name>
+    <message>
+        <source>Error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>Error: Merged file name prefix contains illegal characters, please re-set it and try again.</source>
+        <translation>合併檔名前置字串含有無法使用的字元，請修改設定後重試。</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>Wrong Pictures Count For Merging</source>
+        <translation>合併的圖片數量不正確</translation>
+    </message>
+    <message>
+        <source>Can not merge image with %1 file.</source>
+        <translation>無法合併%1檔案。</translation>
+    </message>
+</context>
+<context>
+    <name>NamingRule</name>
+    <message>
+        <source>creatingindex</source>
+        <translation>流水號</translation>
+    </message>
+    <message>
+        <source>timestamp</source>
+        <translation>時間</translation>
+    </message>
+    <message>
+        <source>custom</source>
+        <translation>自訂</translation>
+    </message>
+</context>
+<context>
+    <name>OcrMerge</name>
+    <message>
+        <source>File is not exist : %1</source>
+        <translation>檔案不存在：%1</translation>
+    </message>
+    <message>
+        <source>Can not get ocr setting.</source>
+        <translation>無法讀取文字辨識設定。</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>merge ocr failed, view log for more information.</source>
+        <translation>合成辨識結果失敗，詳情請查看記錄檔。</translation>
+    </message>
+    <message>
+        <source>doing ocr now, it may cost for a long time, please wait.</source>
+        <translation>正在辨識文字，可能需要較長時間，請稍候。</translation>
+    </message>
+    <message>
+        <source>OCR finished, merging ocr result now</source>
+        <translation>文字辨識完成，正在合成結果</translation>
+    </message>
+    <message>
+        <source>OCR merge failed. View log for more information</source>
+        <translation>合成辨識結果失敗，詳情請查看記錄檔</translation>
+    </message>
+    <message>
+        <source>No.%1 is finished, OCR next now</source>
+        <translation>第%1頁已完成，正在辨識下一頁</translation>
+    </message>
+    <message>
+        <source>OCR merge finished, error code:</source>
+        <translation>合成辨識結果結束，錯誤代碼：</translation>
+    </message>
+    <message>
+        <source>OCR merge finished : %1</source>
+        <translation>辨識結果已儲存：%1</translation>
+    </message>
+</context>
+<context>
+    <name>QObject</name>
+    <message>
+        <source>select file save path</source>
+        <translation>選擇檔案儲存位置</translation>
+    </message>
+    <message>
+        <source>OK</source>
+        <translation>確定</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>Failed to initialize application</source>
+        <translation>程式初始化失敗</translation>
+    </message>
+</context>
+<context>
+    <name>RenameDialog</name>
+    <message>
+        <source>New Path</source>
+        <translation>儲存到新資料夾</translation>
+    </message>
+    <message>
+        <source>Store to a new file directory, or rename directly in the file&apos;s original  directory</source>
+        <translation>移動到新的資料夾，或直接在原資料夾中重新命名</translation>
+    </message>
+    <message>
+        <source>Name Rule:</source>
+        <translation>命名規則：</translation>
+    </message>
+    <message>
+        <source>Number Width:</source>
+        <translation>流水號位數：</translation>
+    </message>
+    <message>
+        <source>Padding Char:</source>
+        <translation>填充字元：</translation>
+    </message>
+    <message>
+        <source>base:</source>
+        <translation>進位制：</translation>
+    </message>
+    <message>
+        <source>rename all image by page number</source>
+        <translation>依頁碼重新命名全部圖片</translation>
+    </message>
+    <message>
+        <source>parameter error</source>
+        <translation>參數錯誤</translation>
+    </message>
+    <message>
+        <source>No %1 found</source>
+        <translation>缺少%1</translation>
+    </message>
+    <message>
+        <source>number width error, value range[1,20]</source>
+        <translation>流水號位數應為1到20</translation>
+    </message>
+    <message>
+        <source>illegal file name.</source>
+        <translation>檔名不能為空，也不能包含下列字元：\ / : * ? &quot; &lt; &gt; | %</translation>
+    </message>
+    <message>
+        <source>number base error:%1</source>
+        <translation>不支援的進位制：%1</translation>
+    </message>
+    <message>
+        <source>File name conflict, there is a file with the same name:%1</source>
+        <translation>已有同名檔案：%1</translation>
+    </message>
+    <message>
+        <source>Rename %1 to %2 failed.</source>
+        <translation>無法將%1重新命名為%2。</translation>
+    </message>
+    <message>
+        <source>no file selected</source>
+        <translation>沒有選取檔案</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>rename failed, error code:%1
+error message:%2</source>
+        <translation>重新命名失敗，錯誤代碼：%1
+%2</translation>
+    </message>
+</context>
+<context>
+    <name>ResultButton</name>
+    <message>
+        <source>Barcode, click to view result</source>
+        <translation>條碼，點選以檢視結果</translation>
+    </message>
+    <message>
+        <source>OCR waitting</source>
+        <translation>等待文字辨識</translation>
+    </message>
+</context>
+<context>
+    <name>Shutter</name>
+    <message>
+        <source>error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>The camera sends no new pictures. Nothing was captured.</source>
+        <translation>攝影機沒有傳來新的畫面，未擷取任何圖片。</translation>
+    </message>
+    <message>
+        <source>Can not read image from &apos;%1&apos;.</source>
+        <translation>無法讀取圖片「%1」。</translation>
+    </message>
+    <message>
+        <source>Enter input file name</source>
+        <translation>請輸入檔名</translation>
+    </message>
+    <message>
+        <source>file is not exist.</source>
+        <translation>檔案不存在。</translation>
+    </message>
+</context>
+<context>
+    <name>TitleBar</name>
+    <message>
+        <source>error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>the TitleBar&apos;s parent widget must not be empty.</source>
+        <translation>標題列必須屬於一個視窗。</translation>
+    </message>
+    <message>
+        <source>setting</source>
+        <translation>設定</translation>
+    </message>
+    <message>
+        <source>menu</source>
+        <translation>選單</translation>
+    </message>
+    <message>
+        <source>minimize</source>
+        <translation>最小化</translation>
+    </message>
+    <message>
+        <source>maximize</source>
+        <translation>最大化</translation>
+    </message>
+    <message>
+        <source>close</source>
+        <translation>關閉</translation>
+    </message>
+    <message>
+        <source>restore</source>
+        <translation>還原</translation>
+    </message>
+</context>
+<context>
+    <name>VidorraQTMainWindow</name>
+    <message>
+        <source>OK</source>
+        <translation>確定</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>錯誤</translation>
+    </message>
+    <message>
+        <source>Can not make path:%1.</source>
+        <translation>無法建立資料夾：%1。</translation>
+    </message>
+    <message>
+        <source>Stop Continuous</source>
+        <translation>停止連拍</translation>
+    </message>
+    <message>
+        <source>Merge Image Failed</source>
+        <translation>圖片合併失敗</translation>
+    </message>
+    <message>
+        <source>old version is &apos;%1&apos;, current application version is &apos;%2&apos;</source>
+        <translation>設定檔版本為「%1」，目前程式版本為「%2」</translation>
+    </message>
+    <message>
+        <source>Current configuration information is old and may not be compatible with current application. 
+Would you like to upgrade to the latest?</source>
+        <translation>目前設定來自舊版本，可能與本程式不相容。
+是否升級到最新設定？</translation>
+    </message>
+    <message>
+        <source>Error(%1): Restore default settings failed.</source>
+        <translation>還原預設設定失敗（錯誤%1）。</translation>
+    </message>
+    <message>
+        <source>Note: The button&apos;s name and tooltip will not changed, because such strings are user-defined. If you want the default strings, then restore the default setting through [setting] - [Restore Default Settings].</source>
+        <translation>提示：按鈕的名稱和說明由使用者定義，不會隨語言改變。如需使用預設文字，請透過［設定］-［還原預設設定］還原。</translation>
+    </message>
+    <message>
+        <source>The application needs to be restarted before it can take effect. Do you restart it immediately?</source>
+        <translation>重新啟動程式後生效。重新啟動會清空檔案清單和合併清單，磁碟上的檔案會保留。是否立即重新啟動？</translation>
     </message>
     <message>
         <source>setting</source>
@@ -899,10 +1036,6 @@ Please ensure that the program has sufficient permissions.</source>
         <translation>選擇要匯入的圖片</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>圖片 (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>There some ocr task is going now, can not do remove operation currently.</source>
         <translation>正在辨識文字，暫時無法移除。</translation>
     </message>
@@ -923,126 +1056,35 @@ Please ensure that the program has sufficient permissions.</source>
         <translation>版本：%1</translation>
     </message>
     <message>
-        <source>Error: Merged file name prefix (%1) contains illegal characters, please re-set it and try again.</source>
-        <translation>合併檔名前置字串（%1）含有無法使用的字元，請修改設定後重試。</translation>
-    </message>
-    <message>
-        <source>Error: Merged file name prefix contains illegal characters, please re-set it and try again.</source>
-        <translation>合併檔名前置字串含有無法使用的字元，請修改設定後重試。</translation>
-    </message>
-    <message>
-        <source>Wrong Pictures Count For Merging</source>
-        <translation>合併的圖片數量不正確</translation>
-    </message>
-    <message>
-        <source>Can not merge image with %1 file.</source>
-        <translation>無法合併%1檔案。</translation>
-    </message>
-    <message>
-        <source>File is not exist : %1</source>
-        <translation>檔案不存在：%1</translation>
-    </message>
-    <message>
-        <source>Can not get ocr setting.</source>
-        <translation>無法讀取文字辨識設定。</translation>
-    </message>
-    <message>
-        <source>merge ocr failed, view log for more information.</source>
-        <translation>合成辨識結果失敗，詳情請查看記錄檔。</translation>
-    </message>
-    <message>
-        <source>doing ocr now, it may cost for a long time, please wait.</source>
-        <translation>正在辨識文字，可能需要較長時間，請稍候。</translation>
-    </message>
-    <message>
-        <source>OCR finished, merging ocr result now</source>
-        <translation>文字辨識完成，正在合成結果</translation>
-    </message>
-    <message>
-        <source>OCR merge failed. View log for more information</source>
-        <translation>合成辨識結果失敗，詳情請查看記錄檔</translation>
-    </message>
-    <message>
-        <source>No.%1 is finished, OCR next now</source>
-        <translation>第%1頁已完成，正在辨識下一頁</translation>
-    </message>
-    <message>
-        <source>OCR merge finished, error code:</source>
-        <translation>合成辨識結果結束，錯誤代碼：</translation>
-    </message>
-    <message>
-        <source>OCR merge finished : %1</source>
-        <translation>辨識結果已儲存：%1</translation>
-    </message>
-    <message>
-        <source>New Path</source>
-        <translation>儲存到新資料夾</translation>
-    </message>
-    <message>
-        <source>Store to a new file directory, or rename directly in the file&apos;s original  directory</source>
-        <translation>儲存到新的資料夾，或直接在原資料夾中重新命名</translation>
-    </message>
-    <message>
-        <source>Name Rule:</source>
-        <translation>命名規則：</translation>
-    </message>
-    <message>
-        <source>Number Width:</source>
-        <translation>流水號位數：</translation>
-    </message>
-    <message>
-        <source>Padding Char:</source>
-        <translation>填充字元：</translation>
-    </message>
-    <message>
-        <source>base:</source>
-        <translation>進位制：</translation>
-    </message>
-    <message>
-        <source>rename all image by page number</source>
-        <translation>依頁碼重新命名全部圖片</translation>
-    </message>
-    <message>
-        <source>no file selected</source>
-        <translation>沒有選取檔案</translation>
-    </message>
-    <message>
-        <source>rename failed, error code:%1
-error message:%2</source>
-        <translation>重新命名失敗，錯誤代碼：%1
-%2</translation>
-    </message>
-    <message>
-        <source>parameter error</source>
-        <translation>參數錯誤</translation>
-    </message>
-    <message>
-        <source>No %1 found</source>
-        <translation>缺少%1</translation>
-    </message>
-    <message>
-        <source>number width error, value range[1,20]</source>
-        <translation>流水號位數應為1到20</translation>
-    </message>
-    <message>
-        <source>number base error:%1</source>
-        <translation>不支援的進位制：%1</translation>
-    </message>
-    <message>
-        <source>File name conflict, there is a file with the same name:%1</source>
-        <translation>已有同名檔案：%1</translation>
-    </message>
-    <message>
-        <source>Rename %1 to %2 failed.</source>
-        <translation>無法將%1重新命名為%2。</translation>
-    </message>
-    <message>
         <source>Quorin</source>
         <translation>Quorin </translation>
     </message>
     <message>
         <source>Vidorra System</source>
         <translation>Vidorra 文件拍攝系統</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>圖片</translation>
+    </message>
+</context>
+<context>
+    <name>WayToCut</name>
+    <message>
+        <source>FullImage</source>
+        <translation>完整畫面</translation>
+    </message>
+    <message>
+        <source>AutoCut</source>
+        <translation>自動裁切</translation>
+    </message>
+    <message>
+        <source>CustomCut</source>
+        <translation>自訂裁切</translation>
+    </message>
+    <message>
+        <source>BookFlatten</source>
+        <translation>書籍展平</translation>
     </message>
 </context>
 <context>
@@ -1054,14 +1096,6 @@ error message:%2</source>
     <message>
         <source>After</source>
         <translation>之後</translation>
-    </message>
-    <message>
-        <source>OK</source>
-        <translation>確定</translation>
-    </message>
-    <message>
-        <source>Cancel</source>
-        <translation>取消</translation>
     </message>
     <message>
         <source>Page Number</source>
@@ -1156,18 +1190,6 @@ error message:%2</source>
         <translation>檔名前置字串</translation>
     </message>
     <message>
-        <source>creatingindex</source>
-        <translation>流水號</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>時間</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>自訂</translation>
-    </message>
-    <message>
         <source>Choose File Namimg Rule</source>
         <translation>選擇檔案命名方式</translation>
     </message>
@@ -1209,7 +1231,7 @@ error message:%2</source>
     </message>
     <message>
         <source>Correct IDCard Direction</source>
-        <translation>自動校正證件方向</translation>
+        <translation>自動校正中國居民身分證方向</translation>
     </message>
     <message>
         <source>Card Output List</source>

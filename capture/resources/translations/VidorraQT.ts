@@ -76,18 +76,6 @@
         <translation>文件名前缀</translation>
     </message>
     <message>
-        <source>creatingindex</source>
-        <translation>序号</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>时间</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>自定义</translation>
-    </message>
-    <message>
         <source>Choose File Namimg Rule</source>
         <translation>选择文件命名方式</translation>
     </message>
@@ -150,22 +138,6 @@
     <message>
         <source>Use OCR</source>
         <translation>文字识别</translation>
-    </message>
-    <message>
-        <source>FullImage</source>
-        <translation>完整画面</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>自动裁切</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>自定义裁切</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>书籍展平</translation>
     </message>
     <message>
         <source>warning</source>
@@ -275,18 +247,6 @@ please retry</source>
         <translation>输入新的文件名</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>确定</translation>
-    </message>
-    <message>
-        <source>Cancel</source>
-        <translation>取消</translation>
-    </message>
-    <message>
-        <source>File Name:</source>
-        <translation>文件名：</translation>
-    </message>
-    <message>
         <source>File exist, rename again.</source>
         <translation>已有同名文件，请换一个名称。</translation>
     </message>
@@ -329,20 +289,37 @@ please retry</source>
         <translation>选择用来替换的文件</translation>
     </message>
     <message>
-        <source>Browse</source>
-        <translation>浏览</translation>
-    </message>
-    <message>
         <source>select image file</source>
         <translation>选择图片文件</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>图片 (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>No file exist.</source>
         <translation>文件不存在。</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>图片</translation>
+    </message>
+</context>
+<context>
+    <name>CImageListView</name>
+    <message>
+        <source>note</source>
+        <translation>提示</translation>
+    </message>
+    <message>
+        <source>This will delete %1 files selected, do you want to continue?</source>
+        <translation>将删除选中的%1个文件，是否继续？</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>Can not delete file: 
+%1</source>
+        <translation>无法删除文件：
+%1</translation>
     </message>
 </context>
 <context>
@@ -368,14 +345,6 @@ please retry</source>
         <translation>指定页(&amp;P)</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>确定</translation>
-    </message>
-    <message>
-        <source>Cancel</source>
-        <translation>取消</translation>
-    </message>
-    <message>
         <source>Position</source>
         <translation>位置</translation>
     </message>
@@ -390,27 +359,6 @@ please retry</source>
     <message>
         <source>Please enter destination page index!</source>
         <translation>请输入目标页码。</translation>
-    </message>
-</context>
-<context>
-    <name>CImageListView</name>
-    <message>
-        <source>note</source>
-        <translation>提示</translation>
-    </message>
-    <message>
-        <source>This will delete %1 files selected, do you want to continue?</source>
-        <translation>将删除选中的%1个文件，是否继续？</translation>
-    </message>
-    <message>
-        <source>Error</source>
-        <translation>错误</translation>
-    </message>
-    <message>
-        <source>Can not delete file: 
-%1</source>
-        <translation>无法删除文件：
-%1</translation>
     </message>
 </context>
 <context>
@@ -456,25 +404,6 @@ please retry</source>
 Some configures will take effect after you restart the application.</source>
         <translation>确定要恢复默认设置吗？
 部分设置在重新启动程序后生效。</translation>
-    </message>
-</context>
-<context>
-    <name>CSingleImageProThread</name>
-    <message>
-        <source>Book-Flatten Failed</source>
-        <translation>书籍展平失败</translation>
-    </message>
-    <message>
-        <source>Generation Failure</source>
-        <translation>生成失败</translation>
-    </message>
-    <message>
-        <source>Barcode, click to view result</source>
-        <translation>条码，点击查看结果</translation>
-    </message>
-    <message>
-        <source>OCR waitting</source>
-        <translation>等待文字识别</translation>
     </message>
 </context>
 <context>
@@ -562,86 +491,29 @@ Some configures will take effect after you restart the application.</source>
         <source>High Speed Mode</source>
         <translation>高速模式</translation>
     </message>
-    <message>
-        <source>FullImage</source>
-        <translation>完整画面</translation>
-    </message>
-    <message>
-        <source>AutoCut</source>
-        <translation>自动裁切</translation>
-    </message>
-    <message>
-        <source>CustomCut</source>
-        <translation>自定义裁切</translation>
-    </message>
-    <message>
-        <source>BookFlatten</source>
-        <translation>书籍展平</translation>
-    </message>
 </context>
 <context>
-    <name>ColorSelector</name>
+    <name>CaptureRun</name>
     <message>
-        <source>Select Color</source>
-        <translation>选择颜色</translation>
-    </message>
-</context>
-<context>
-    <name>QObject</name>
-    <message>
-        <source>select file save path</source>
-        <translation>选择文件保存位置</translation>
+        <source>&lt;h3&gt;Auto Shot Mode&lt;/h3&gt;
+&lt;p&gt;Click button to start&lt;/p&gt;</source>
+        <translation>&lt;h3&gt;智能连拍&lt;/h3&gt;
+&lt;p&gt;点击按钮开始&lt;/p&gt;</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>确定</translation>
+        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
+&lt;p&gt;Click button to start&lt;/p&gt;</source>
+        <translation>&lt;h3&gt;定时拍摄&lt;/h3&gt;
+&lt;p&gt;点击按钮开始&lt;/p&gt;</translation>
     </message>
     <message>
-        <source>error</source>
-        <translation>错误</translation>
+        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
+&lt;p&gt;%1 Captured&lt;/p&gt;
+&lt;p&gt;Capture next in %2 second&lt;/p&gt;</source>
+        <translation>&lt;h3&gt;定时拍摄&lt;/h3&gt;
+&lt;p&gt;已拍摄%1张&lt;/p&gt;
+&lt;p&gt;%2秒后拍摄下一张&lt;/p&gt;</translation>
     </message>
-    <message>
-        <source>Failed to initialize application</source>
-        <translation>程序初始化失败</translation>
-    </message>
-</context>
-<context>
-    <name>TitleBar</name>
-    <message>
-        <source>error</source>
-        <translation>错误</translation>
-    </message>
-    <message>
-        <source>the TitleBar&apos;s parent widget must not be empty.</source>
-        <translation>标题栏必须属于一个窗口。</translation>
-    </message>
-    <message>
-        <source>setting</source>
-        <translation>设置</translation>
-    </message>
-    <message>
-        <source>menu</source>
-        <translation>菜单</translation>
-    </message>
-    <message>
-        <source>minimize</source>
-        <translation>最小化</translation>
-    </message>
-    <message>
-        <source>maximize</source>
-        <translation>最大化</translation>
-    </message>
-    <message>
-        <source>close</source>
-        <translation>关闭</translation>
-    </message>
-    <message>
-        <source>restore</source>
-        <translation>还原</translation>
-    </message>
-</context>
-<context>
-    <name>VidorraQTMainWindow</name>
     <message>
         <source>&lt;h3&gt;Auto Capture Mode&lt;/h3&gt;
 &lt;p&gt;%1 captured&lt;/p&gt;
@@ -666,74 +538,27 @@ Some configures will take effect after you restart the application.</source>
 &lt;p&gt;已拍摄%1张&lt;/p&gt;
 &lt;p&gt;当前文档已拍摄，请更换&lt;/p&gt;</translation>
     </message>
+</context>
+<context>
+    <name>CaptureTask</name>
     <message>
-        <source>File Name:</source>
-        <translation>文件名：</translation>
+        <source>Book-Flatten Failed</source>
+        <translation>书籍展平失败</translation>
     </message>
     <message>
-        <source>OK</source>
-        <translation>确定</translation>
+        <source>Generation Failure</source>
+        <translation>生成失败</translation>
     </message>
+</context>
+<context>
+    <name>Captures</name>
     <message>
-        <source>Cancel</source>
-        <translation>取消</translation>
+        <source>Processing...</source>
+        <translation>处理中…</translation>
     </message>
-    <message>
-        <source>Error</source>
-        <translation>错误</translation>
-    </message>
-    <message>
-        <source>error</source>
-        <translation>错误</translation>
-    </message>
-    <message>
-        <source>Can not read image from &apos;%1&apos;.</source>
-        <translation>无法读取图片“%1”。</translation>
-    </message>
-    <message>
-        <source>Can not make path:%1.</source>
-        <translation>无法创建文件夹：%1。</translation>
-    </message>
-    <message>
-        <source>Enter custom file name</source>
-        <translation>输入文件名</translation>
-    </message>
-    <message>
-        <source>illegal file name.</source>
-        <translation>文件名不能使用。</translation>
-    </message>
-    <message>
-        <source>Enter input file name</source>
-        <translation>请输入文件名</translation>
-    </message>
-    <message>
-        <source>file is not exist.</source>
-        <translation>文件不存在。</translation>
-    </message>
-    <message>
-        <source>Stop Continuous</source>
-        <translation>停止连拍</translation>
-    </message>
-    <message>
-        <source>&lt;h3&gt;Auto Shot Mode&lt;/h3&gt;
-&lt;p&gt;Click button to start&lt;/p&gt;</source>
-        <translation>&lt;h3&gt;智能连拍&lt;/h3&gt;
-&lt;p&gt;点击按钮开始&lt;/p&gt;</translation>
-    </message>
-    <message>
-        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
-&lt;p&gt;Click button to start&lt;/p&gt;</source>
-        <translation>&lt;h3&gt;定时拍摄&lt;/h3&gt;
-&lt;p&gt;点击按钮开始&lt;/p&gt;</translation>
-    </message>
-    <message>
-        <source>&lt;h3&gt;Timing Shot Mode&lt;/h3&gt;
-&lt;p&gt;%1 Captured&lt;/p&gt;
-&lt;p&gt;Capture next in %2 second&lt;/p&gt;</source>
-        <translation>&lt;h3&gt;定时拍摄&lt;/h3&gt;
-&lt;p&gt;已拍摄%1张&lt;/p&gt;
-&lt;p&gt;%2秒后拍摄下一张&lt;/p&gt;</translation>
-    </message>
+</context>
+<context>
+    <name>CardMerge</name>
     <message>
         <source>Please fix second side of the card</source>
         <translation>请放置证件反面</translation>
@@ -750,16 +575,16 @@ Some configures will take effect after you restart the application.</source>
         <source>Merge Finished,</source>
         <translation>合并完成，</translation>
     </message>
+</context>
+<context>
+    <name>ColorSelector</name>
     <message>
-        <source>old version is &apos;%1&apos;, current application version is &apos;%2&apos;</source>
-        <translation>配置版本为“%1”，当前程序版本为“%2”</translation>
+        <source>Select Color</source>
+        <translation>选择颜色</translation>
     </message>
-    <message>
-        <source>Current configuration information is old and may not be compatible with current application. 
-Would you like to upgrade to the latest?</source>
-        <translation>当前配置来自旧版本，可能与本程序不兼容。
-是否升级到最新配置？</translation>
-    </message>
+</context>
+<context>
+    <name>Configuration</name>
     <message>
         <source>Can not mkdir for saving image.</source>
         <translation>无法创建保存图片的文件夹。</translation>
@@ -769,27 +594,52 @@ Would you like to upgrade to the latest?</source>
         <translation>无法读取配置文件！</translation>
     </message>
     <message>
+        <source>error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
         <source>Can not Update Profile! 
 Please ensure that the program has sufficient permissions.</source>
         <translation>无法保存配置文件！
 请确认程序有足够的权限。</translation>
     </message>
+</context>
+<context>
+    <name>FailureText</name>
     <message>
-        <source>Error(%1): Restore default settings failed.</source>
-        <translation>恢复默认设置失败（错误%1）。</translation>
+        <source>The disk is full</source>
+        <translation>磁盘已满</translation>
     </message>
     <message>
-        <source>Processing...</source>
-        <translation>处理中…</translation>
+        <source>The folder is write-protected</source>
+        <translation>文件夹不可写入</translation>
+    </message>
+</context>
+<context>
+    <name>FileNameDialog</name>
+    <message>
+        <source>File Name:</source>
+        <translation>文件名：</translation>
     </message>
     <message>
-        <source>Note: The button&apos;s name and tooltip will not changed, because such strings are user-defined. If you want the default strings, then restore the default setting through [setting] - [Restore Default Settings].</source>
-        <translation>提示：按钮的名称和说明由用户定义，不会随语言改变。如需使用默认文字，请通过［设置］-［恢复默认设置］恢复。</translation>
+        <source>Browse</source>
+        <translation>浏览</translation>
     </message>
     <message>
-        <source>The application needs to be restarted before it can take effect. Do you restart it immediately?</source>
-        <translation>重新启动程序后生效。是否立即重新启动？</translation>
+        <source>Error</source>
+        <translation>错误</translation>
     </message>
+    <message>
+        <source>Enter custom file name</source>
+        <translation>输入文件名</translation>
+    </message>
+    <message>
+        <source>illegal file name.</source>
+        <translation>文件名不能为空，也不能包含下列字符：\ / : * ? &quot; &lt; &gt; | %</translation>
+    </message>
+</context>
+<context>
+    <name>ListPanel</name>
     <message>
         <source>File List</source>
         <translation>文件列表</translation>
@@ -841,6 +691,293 @@ Please ensure that the program has sufficient permissions.</source>
     <message>
         <source>Merge Left-Right</source>
         <translation>左右合并</translation>
+    </message>
+</context>
+<context>
+    <name>Merges</name>
+    <message>
+        <source>Error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>Error: Merged file name prefix contains illegal characters, please re-set it and try again.</source>
+        <translation>合并文件名前缀含有不能使用的字符，请修改设置后重试。</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>Wrong Pictures Count For Merging</source>
+        <translation>合并的图片数量不正确</translation>
+    </message>
+    <message>
+        <source>Can not merge image with %1 file.</source>
+        <translation>无法合并%1文件。</translation>
+    </message>
+</context>
+<context>
+    <name>NamingRule</name>
+    <message>
+        <source>creatingindex</source>
+        <translation>序号</translation>
+    </message>
+    <message>
+        <source>timestamp</source>
+        <translation>时间</translation>
+    </message>
+    <message>
+        <source>custom</source>
+        <translation>自定义</translation>
+    </message>
+</context>
+<context>
+    <name>OcrMerge</name>
+    <message>
+        <source>File is not exist : %1</source>
+        <translation>文件不存在：%1</translation>
+    </message>
+    <message>
+        <source>Can not get ocr setting.</source>
+        <translation>无法读取文字识别设置。</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>merge ocr failed, view log for more information.</source>
+        <translation>合成识别结果失败，详情请查看日志。</translation>
+    </message>
+    <message>
+        <source>doing ocr now, it may cost for a long time, please wait.</source>
+        <translation>正在识别文字，可能需要较长时间，请稍候。</translation>
+    </message>
+    <message>
+        <source>OCR finished, merging ocr result now</source>
+        <translation>文字识别完成，正在合成结果</translation>
+    </message>
+    <message>
+        <source>OCR merge failed. View log for more information</source>
+        <translation>合成识别结果失败，详情请查看日志</translation>
+    </message>
+    <message>
+        <source>No.%1 is finished, OCR next now</source>
+        <translation>第%1页已完成，正在识别下一页</translation>
+    </message>
+    <message>
+        <source>OCR merge finished, error code:</source>
+        <translation>合成识别结果结束，错误代码：</translation>
+    </message>
+    <message>
+        <source>OCR merge finished : %1</source>
+        <translation>识别结果已保存：%1</translation>
+    </message>
+</context>
+<context>
+    <name>QObject</name>
+    <message>
+        <source>select file save path</source>
+        <translation>选择文件保存位置</translation>
+    </message>
+    <message>
+        <source>OK</source>
+        <translation>确定</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>Failed to initialize application</source>
+        <translation>程序初始化失败</translation>
+    </message>
+</context>
+<context>
+    <name>RenameDialog</name>
+    <message>
+        <source>New Path</source>
+        <translation>保存到新文件夹</translation>
+    </message>
+    <message>
+        <source>Store to a new file directory, or rename directly in the file&apos;s original  directory</source>
+        <translation>移动到新的文件夹，或直接在原文件夹中重命名</translation>
+    </message>
+    <message>
+        <source>Name Rule:</source>
+        <translation>命名规则：</translation>
+    </message>
+    <message>
+        <source>Number Width:</source>
+        <translation>序号位数：</translation>
+    </message>
+    <message>
+        <source>Padding Char:</source>
+        <translation>填充字符：</translation>
+    </message>
+    <message>
+        <source>base:</source>
+        <translation>进制：</translation>
+    </message>
+    <message>
+        <source>rename all image by page number</source>
+        <translation>按页码重命名全部图片</translation>
+    </message>
+    <message>
+        <source>parameter error</source>
+        <translation>参数错误</translation>
+    </message>
+    <message>
+        <source>No %1 found</source>
+        <translation>缺少%1</translation>
+    </message>
+    <message>
+        <source>number width error, value range[1,20]</source>
+        <translation>序号位数应为1到20</translation>
+    </message>
+    <message>
+        <source>illegal file name.</source>
+        <translation>文件名不能为空，也不能包含下列字符：\ / : * ? &quot; &lt; &gt; | %</translation>
+    </message>
+    <message>
+        <source>number base error:%1</source>
+        <translation>不支持的进制：%1</translation>
+    </message>
+    <message>
+        <source>File name conflict, there is a file with the same name:%1</source>
+        <translation>已有同名文件：%1</translation>
+    </message>
+    <message>
+        <source>Rename %1 to %2 failed.</source>
+        <translation>无法将%1重命名为%2。</translation>
+    </message>
+    <message>
+        <source>no file selected</source>
+        <translation>没有选中文件</translation>
+    </message>
+    <message>
+        <source>Error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>rename failed, error code:%1
+error message:%2</source>
+        <translation>重命名失败，错误代码：%1
+%2</translation>
+    </message>
+</context>
+<context>
+    <name>ResultButton</name>
+    <message>
+        <source>Barcode, click to view result</source>
+        <translation>条码，点击查看结果</translation>
+    </message>
+    <message>
+        <source>OCR waitting</source>
+        <translation>等待文字识别</translation>
+    </message>
+</context>
+<context>
+    <name>Shutter</name>
+    <message>
+        <source>error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>The camera sends no new pictures. Nothing was captured.</source>
+        <translation>摄像头没有传来新的画面，未拍摄任何图片。</translation>
+    </message>
+    <message>
+        <source>Can not read image from &apos;%1&apos;.</source>
+        <translation>无法读取图片“%1”。</translation>
+    </message>
+    <message>
+        <source>Enter input file name</source>
+        <translation>请输入文件名</translation>
+    </message>
+    <message>
+        <source>file is not exist.</source>
+        <translation>文件不存在。</translation>
+    </message>
+</context>
+<context>
+    <name>TitleBar</name>
+    <message>
+        <source>error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>the TitleBar&apos;s parent widget must not be empty.</source>
+        <translation>标题栏必须属于一个窗口。</translation>
+    </message>
+    <message>
+        <source>setting</source>
+        <translation>设置</translation>
+    </message>
+    <message>
+        <source>menu</source>
+        <translation>菜单</translation>
+    </message>
+    <message>
+        <source>minimize</source>
+        <translation>最小化</translation>
+    </message>
+    <message>
+        <source>maximize</source>
+        <translation>最大化</translation>
+    </message>
+    <message>
+        <source>close</source>
+        <translation>关闭</translation>
+    </message>
+    <message>
+        <source>restore</source>
+        <translation>还原</translation>
+    </message>
+</context>
+<context>
+    <name>VidorraQTMainWindow</name>
+    <message>
+        <source>OK</source>
+        <translation>确定</translation>
+    </message>
+    <message>
+        <source>error</source>
+        <translation>错误</translation>
+    </message>
+    <message>
+        <source>Can not make path:%1.</source>
+        <translation>无法创建文件夹：%1。</translation>
+    </message>
+    <message>
+        <source>Stop Continuous</source>
+        <translation>停止连拍</translation>
+    </message>
+    <message>
+        <source>Merge Image Failed</source>
+        <translation>图片合并失败</translation>
+    </message>
+    <message>
+        <source>old version is &apos;%1&apos;, current application version is &apos;%2&apos;</source>
+        <translation>配置版本为“%1”，当前程序版本为“%2”</translation>
+    </message>
+    <message>
+        <source>Current configuration information is old and may not be compatible with current application. 
+Would you like to upgrade to the latest?</source>
+        <translation>当前配置来自旧版本，可能与本程序不兼容。
+是否升级到最新配置？</translation>
+    </message>
+    <message>
+        <source>Error(%1): Restore default settings failed.</source>
+        <translation>恢复默认设置失败（错误%1）。</translation>
+    </message>
+    <message>
+        <source>Note: The button&apos;s name and tooltip will not changed, because such strings are user-defined. If you want the default strings, then restore the default setting through [setting] - [Restore Default Settings].</source>
+        <translation>提示：按钮的名称和说明由用户定义，不会随语言改变。如需使用默认文字，请通过［设置］-［恢复默认设置］恢复。</translation>
+    </message>
+    <message>
+        <source>The application needs to be restarted before it can take effect. Do you restart it immediately?</source>
+        <translation>重新启动程序后生效。重新启动会清空文件列表和合并列表，磁盘上的文件会保留。是否立即重新启动？</translation>
     </message>
     <message>
         <source>setting</source>
@@ -899,10 +1036,6 @@ Please ensure that the program has sufficient permissions.</source>
         <translation>选择要导入的图片</translation>
     </message>
     <message>
-        <source>Images (*.jpg *.jpeg *.png *.bmp)</source>
-        <translation>图片 (*.jpg *.jpeg *.png *.bmp)</translation>
-    </message>
-    <message>
         <source>There some ocr task is going now, can not do remove operation currently.</source>
         <translation>正在识别文字，暂时不能移除。</translation>
     </message>
@@ -923,126 +1056,35 @@ Please ensure that the program has sufficient permissions.</source>
         <translation>版本：%1</translation>
     </message>
     <message>
-        <source>Error: Merged file name prefix (%1) contains illegal characters, please re-set it and try again.</source>
-        <translation>合并文件名前缀（%1）含有不能使用的字符，请修改设置后重试。</translation>
-    </message>
-    <message>
-        <source>Error: Merged file name prefix contains illegal characters, please re-set it and try again.</source>
-        <translation>合并文件名前缀含有不能使用的字符，请修改设置后重试。</translation>
-    </message>
-    <message>
-        <source>Wrong Pictures Count For Merging</source>
-        <translation>合并的图片数量不正确</translation>
-    </message>
-    <message>
-        <source>Can not merge image with %1 file.</source>
-        <translation>无法合并%1文件。</translation>
-    </message>
-    <message>
-        <source>File is not exist : %1</source>
-        <translation>文件不存在：%1</translation>
-    </message>
-    <message>
-        <source>Can not get ocr setting.</source>
-        <translation>无法读取文字识别设置。</translation>
-    </message>
-    <message>
-        <source>merge ocr failed, view log for more information.</source>
-        <translation>合成识别结果失败，详情请查看日志。</translation>
-    </message>
-    <message>
-        <source>doing ocr now, it may cost for a long time, please wait.</source>
-        <translation>正在识别文字，可能需要较长时间，请稍候。</translation>
-    </message>
-    <message>
-        <source>OCR finished, merging ocr result now</source>
-        <translation>文字识别完成，正在合成结果</translation>
-    </message>
-    <message>
-        <source>OCR merge failed. View log for more information</source>
-        <translation>合成识别结果失败，详情请查看日志</translation>
-    </message>
-    <message>
-        <source>No.%1 is finished, OCR next now</source>
-        <translation>第%1页已完成，正在识别下一页</translation>
-    </message>
-    <message>
-        <source>OCR merge finished, error code:</source>
-        <translation>合成识别结果结束，错误代码：</translation>
-    </message>
-    <message>
-        <source>OCR merge finished : %1</source>
-        <translation>识别结果已保存：%1</translation>
-    </message>
-    <message>
-        <source>New Path</source>
-        <translation>保存到新文件夹</translation>
-    </message>
-    <message>
-        <source>Store to a new file directory, or rename directly in the file&apos;s original  directory</source>
-        <translation>保存到新的文件夹，或直接在原文件夹中重命名</translation>
-    </message>
-    <message>
-        <source>Name Rule:</source>
-        <translation>命名规则：</translation>
-    </message>
-    <message>
-        <source>Number Width:</source>
-        <translation>序号位数：</translation>
-    </message>
-    <message>
-        <source>Padding Char:</source>
-        <translation>填充字符：</translation>
-    </message>
-    <message>
-        <source>base:</source>
-        <translation>进制：</translation>
-    </message>
-    <message>
-        <source>rename all image by page number</source>
-        <translation>按页码重命名全部图片</translation>
-    </message>
-    <message>
-        <source>no file selected</source>
-        <translation>没有选中文件</translation>
-    </message>
-    <message>
-        <source>rename failed, error code:%1
-error message:%2</source>
-        <translation>重命名失败，错误代码：%1
-%2</translation>
-    </message>
-    <message>
-        <source>parameter error</source>
-        <translation>参数错误</translation>
-    </message>
-    <message>
-        <source>No %1 found</source>
-        <translation>缺少%1</translation>
-    </message>
-    <message>
-        <source>number width error, value range[1,20]</source>
-        <translation>序号位数应为1到20</translation>
-    </message>
-    <message>
-        <source>number base error:%1</source>
-        <translation>不支持的进制：%1</translation>
-    </message>
-    <message>
-        <source>File name conflict, there is a file with the same name:%1</source>
-        <translation>已有同名文件：%1</translation>
-    </message>
-    <message>
-        <source>Rename %1 to %2 failed.</source>
-        <translation>无法将%1重命名为%2。</translation>
-    </message>
-    <message>
         <source>Quorin</source>
         <translation>Quorin </translation>
     </message>
     <message>
         <source>Vidorra System</source>
         <translation>Vidorra 文档拍摄系统</translation>
+    </message>
+    <message>
+        <source>Images</source>
+        <translation>图片</translation>
+    </message>
+</context>
+<context>
+    <name>WayToCut</name>
+    <message>
+        <source>FullImage</source>
+        <translation>完整画面</translation>
+    </message>
+    <message>
+        <source>AutoCut</source>
+        <translation>自动裁切</translation>
+    </message>
+    <message>
+        <source>CustomCut</source>
+        <translation>自定义裁切</translation>
+    </message>
+    <message>
+        <source>BookFlatten</source>
+        <translation>书籍展平</translation>
     </message>
 </context>
 <context>
@@ -1054,14 +1096,6 @@ error message:%2</source>
     <message>
         <source>After</source>
         <translation>之后</translation>
-    </message>
-    <message>
-        <source>OK</source>
-        <translation>确定</translation>
-    </message>
-    <message>
-        <source>Cancel</source>
-        <translation>取消</translation>
     </message>
     <message>
         <source>Page Number</source>
@@ -1156,18 +1190,6 @@ error message:%2</source>
         <translation>文件名前缀</translation>
     </message>
     <message>
-        <source>creatingindex</source>
-        <translation>序号</translation>
-    </message>
-    <message>
-        <source>timestamp</source>
-        <translation>时间</translation>
-    </message>
-    <message>
-        <source>custom</source>
-        <translation>自定义</translation>
-    </message>
-    <message>
         <source>Choose File Namimg Rule</source>
         <translation>选择文件命名方式</translation>
     </message>
@@ -1209,7 +1231,7 @@ error message:%2</source>
     </message>
     <message>
         <source>Correct IDCard Direction</source>
-        <translation>自动校正证件方向</translation>
+        <translation>自动校正身份证方向</translation>
     </message>
     <message>
         <source>Card Output List</source>

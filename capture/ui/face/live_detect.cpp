@@ -1,5 +1,6 @@
 #include "capture/ui/face/live_detect.h"
 
+#include "capture/base/log.h"
 #include "capture/camera/manager/video_manager_base.h"
 #include "capture/ui/face/face_engine.h"
 #include "capture/ui/face/live_input_thread.h"
@@ -98,7 +99,7 @@ void CLiveDetect::run()
     const int result = m_pEngine->LiveDetection(m_iTimeout);
     m_iCostTime = int(timer.elapsed());
     if (result != 0)
-        qDebug("%s(%d): LiveDetection Error (%d).\r\n", "run", __LINE__, result);
+        LogError(QString("LiveDetection Error (%1)").arg(result));
     m_iResult = result == 0 ? LIVE : NOT_LIVE;
     if (m_pInputThread)
         m_pInputThread->Stop();

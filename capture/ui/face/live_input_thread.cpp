@@ -1,5 +1,6 @@
 #include "capture/ui/face/live_input_thread.h"
 
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/camera/manager/video_manager_base.h"
 #include "capture/imaging/cut_page.h"
@@ -85,7 +86,7 @@ void CLiveDetectInputDataThread::run()
     }
     m_iState = STATE_FEEDING;
     m_iState = FeedFrames(*cameras);
-    qDebug("%s(%d): finished, state:%d.\r\n", "run", __LINE__, int(m_iState));
+    LogDebug(QString("finished, state:%1").arg(int(m_iState)));
     cameras->CloseDevice(m_iCamera1, false);
     cameras->CloseDevice(m_iCamera2, false);
 }
@@ -105,7 +106,7 @@ bool CLiveDetectInputDataThread::OpenCameras(CVideoManagerBase &cameras)
     if (isSecondOpen && cameras.GetDeviceStatus(m_iCamera1) == SLOT_OPEN &&
         cameras.GetDeviceStatus(m_iCamera2) == SLOT_OPEN)
         return true;
-    qDebug("%s(%d): OpenDevice(%d) failed.\r\n", "run", __LINE__, m_iCamera2);
+    LogError(QString("OpenDevice(%1) failed").arg(m_iCamera2));
     cameras.CloseDevice(m_iCamera1, false);
     if (isSecondOpen)
         cameras.CloseDevice(m_iCamera2, false);
@@ -130,7 +131,7 @@ int CLiveDetectInputDataThread::FeedFrames(CVideoManagerBase &cameras)
             reinterpret_cast<const char *>(picture1.data), picture1.cols, picture1.rows,
             reinterpret_cast<const char *>(picture2.data), picture2.cols, picture2.rows);
         if (result != 0) {
-            qDebug("%s(%d): Input Live Data Error (%d).\r\n", "run", __LINE__, result);
+            LogError(QString("Input Live Data Error (%1)").arg(result));
             return FACE_INPUT_REFUSED;
         }
     }
@@ -142,16 +143,16 @@ bool CLiveDetectInputDataThread::PassesFaceCheck(cv::Mat &picture)
     cv::Rect face;
     int count = 0;
     if (m_pEngine->Detect(picture, face, count) != 0) {
-        qDebug("%s(%d): Detect face failed.\r\n", "run", __LINE__);
+        LogDebug("Detect face failed");
         return false;
     }
     if (count != 1) {
-        qDebug("%s(%d): iFaceCount != 1.\r\n", "run", __LINE__);
+        LogDebug(QString("there are %1 faces").arg(count));
         return false;
     }
     const int cover = g_bCheckFaceCover ? m_pEngine->CheckFaceCover(picture) : 0;
     if (cover != 0) {
-        qDebug("%s(%d): CheckFaceCover failed(%d).\r\n", "run", __LINE__, cover);
+        LogDebug(QString("CheckFaceCover failed(%1)").arg(cover));
         return false;
     }
     QMutexLocker locker(&m_lockLiveImage);

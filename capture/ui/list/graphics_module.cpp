@@ -1,6 +1,7 @@
 #include "capture/ui/list/graphics_module.h"
 
 #include "capture/base/style.h"
+#include "capture/pipeline/file_formats.h"
 #include "capture/ui/list/large_picture.h"
 #include "capture/ui/list/list_colors.h"
 #include "capture/ui/list/picture_loader.h"
@@ -41,15 +42,27 @@ QSize ThumbnailSize(QSize picture, QSize room)
     return picture.scaled(room, Qt::KeepAspectRatio).expandedTo(QSize(1, 1));
 }
 
+// In points of the screen's layout, of which a dense screen has fewer than pixels.
+QSize SizeOnScreen(const QPixmap &picture)
+{
+    return picture.size() / picture.devicePixelRatio();
+}
+
+QPixmap FitInto(QSize room, const QPixmap &picture)
+{
+    return picture.isNull() ? picture
+                            : picture.scaled(room * picture.devicePixelRatio(), Qt::KeepAspectRatio,
+                                             Qt::SmoothTransformation);
+}
+
 // Stands in every tile without a picture of its own.
 QPixmap EmptyPicture(int tileWidth)
 {
     static QPixmap picture;
     if (picture.isNull())
         picture = QPixmap(":/ImageListViewIcon/Empty_image.png");
-    if (picture.width() > tileWidth / 2)
-        picture = picture.scaled(tileWidth / 2, tileWidth / 2, Qt::KeepAspectRatio,
-                                 Qt::SmoothTransformation);
+    if (SizeOnScreen(picture).width() > tileWidth / 2)
+        picture = FitInto({tileWidth / 2, tileWidth / 2}, picture);
     return picture;
 }
 
@@ -125,11 +138,9 @@ bool CGraphicsModule::SetImage(QString strPath)
         return SetImage(QPixmap());
     SetTitle(QFileInfo(strPath).fileName());
     m_bEmpty = false;
-    if (QFileInfo(strPath).suffix().compare("pdf", Qt::CaseInsensitive) == 0) {
-        const QPixmap symbol(SkinPicture("ocr_double_pdf"));
-        ShowDisplay(symbol.isNull()
-                        ? symbol
-                        : symbol.scaled(size() / 2, Qt::KeepAspectRatio, Qt::SmoothTransformation));
+    const FileFormat *format = FormatOfFile(strPath);
+    if (format && format->symbol) {
+        ShowDisplay(FitInto(size() / 2, QPixmap(SkinPicture(format->symbol))));
         return true;
     }
     ShowDisplay(QPixmap());
@@ -276,7 +287,7 @@ void CGraphicsModule::paintEvent(QPaintEvent *)
     painter.drawRoundedRect(rect(), colors.tileRadius, colors.tileRadius);
 
     const QPixmap picture = m_bEmpty && m_pixmap.isNull() ? EmptyPicture(width()) : m_pixmap;
-    QRect target(QPoint(0, 0), ThumbnailSize(picture.size(), PictureRect().size()));
+    QRect target(QPoint(0, 0), ThumbnailSize(SizeOnScreen(picture), PictureRect().size()));
     target.moveCenter(PictureRect().center());
     const QSize pixels = target.size() * devicePixelRatioF();
     if (m_shownPixmap.size() != pixels && !picture.isNull())

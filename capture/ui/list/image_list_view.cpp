@@ -1,6 +1,7 @@
 #include "capture/ui/list/image_list_view.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/pipeline/file_formats.h"
 
 #include <QFileInfo>
 #include <QMessageBox>
@@ -146,8 +147,7 @@ int CImageListView::AddModule(QImage image, int id)
 
 bool CImageListView::IsImageFile(QString strPath)
 {
-    static const QStringList suffixes{"jpg", "png", "bmp", "jpeg", "gif", "pdf"};
-    return suffixes.contains(QFileInfo(strPath).suffix(), Qt::CaseInsensitive);
+    return IsFileFor(FileFormat::SHOWN, strPath);
 }
 
 void CImageListView::SetEmptyModuleCount(int iCount)
@@ -347,11 +347,9 @@ void CImageListView::on_deleteSelected()
         if (!module)
             continue;
         if (module->IsOCRWaiting())
-            v4Log(
-                QString("Note: this picture is doing ocr task, can not delete now, you can delete "
-                        "it later. file:///%1")
-                    .arg(module->GetFileName()),
-                "on_deleteSelected", __LINE__);
+            LogWarning(QString("this picture is doing ocr task, can not delete now, you can delete "
+                               "it later. file:///%1")
+                           .arg(module->GetFileName()));
         else if (module->DeleteImageFile())
             RemoveOneModule(module);
         else

@@ -1,7 +1,6 @@
 #include "capture/ui/list/image_list_widget.h"
 
-#include "capture/base/settings.h"
-#include "capture/ui/list/list_colors.h"
+#include "capture/base/skin.h"
 
 #include <QDir>
 
@@ -10,17 +9,15 @@ namespace
 
 QString ScrollBarQss()
 {
-    const bool isDark = g_iUiStyle == 2;
-    return QString("QScrollBar:vertical{width: 5px; border: none; margin: 0px; background: %1; "
-                   "border-radius: %2;} "
-                   "QScrollBar::handle:vertical{background: %3; min-height: 40px; border-radius: "
-                   "%2;} "
-                   "QScrollBar::add-line:vertical, QScrollBar::sub-line:vertical{height: 0px; "
-                   "background: transparent;} "
-                   "QScrollBar::up-arrow:vertical, QScrollBar::down-arrow:vertical{width: 0px; "
-                   "height: 0px; background: transparent;}")
-        .arg(isDark ? "rgb(31,34,39)" : "transparent", isDark ? "3px" : "0px",
-             isDark ? "rgb(112,119,129)" : "#C7C7C7");
+    return FillInSkin(
+        "QScrollBar:vertical{width: 5px; border: none; margin: 0px; background: @scrollBar; "
+        "border-radius: @scrollBarRadius;} "
+        "QScrollBar::handle:vertical{background: @scrollBarHandle; min-height: 40px; "
+        "border-radius: @scrollBarRadius;} "
+        "QScrollBar::add-line:vertical, QScrollBar::sub-line:vertical{height: 0px; "
+        "background: transparent;} "
+        "QScrollBar::up-arrow:vertical, QScrollBar::down-arrow:vertical{width: 0px; "
+        "height: 0px; background: transparent;}");
 }
 
 } // namespace
@@ -36,11 +33,9 @@ void CImageListWidget::SetupUI()
     m_pImageListView = new CImageListView(this);
     m_pImageListView->setObjectName("m_pImageListView");
     m_pImageListView->setStyleSheet(
-        g_iUiStyle == 2 ? "#m_pImageListView {border:0px; border-bottom: 1px solid rgb(38,41,46);}"
-                        : "#m_pImageListView {border:0px;}");
+        FillInSkin("#m_pImageListView {border:0px; border-bottom: @listBorder;}"));
     setWidget(m_pImageListView);
-    setStyleSheet(QString("CImageListWidget, CImageListView {background: %1; border: 0px;}")
-                      .arg(ListColors::OfSkin().list.name()));
+    setStyleSheet(FillInSkin("CImageListWidget, CImageListView {background: @list; border: 0px;}"));
     m_pScrollBar = new QScrollBar(Qt::Vertical, this);
     m_pScrollBar->setStyleSheet(ScrollBarQss());
     setVerticalScrollBar(m_pScrollBar);

@@ -1,6 +1,6 @@
 #include "capture/ui/list/image_list_view.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 
 #include <algorithm>
 
@@ -111,11 +111,13 @@ void CImageListView::CancelModulePageNumer(CGraphicsModule *g)
 // Moves one page before (pos 0) or after (pos 1) another one; the pages between them close up.
 void CImageListView::on_changePageNumber(CGraphicsModule *g, QJsonObject jsData)
 {
-    const auto refuse = [](const QString &why) { v4Log(why, "on_changePageNumber", __LINE__); };
+    const auto refuse = [](const QString &why, int line = __builtin_LINE()) {
+        LogError(why, "on_changePageNumber", line);
+    };
     if (!g)
-        return refuse("Error: module is empty when change page number");
+        return refuse("module is empty when change page number");
     if (jsData.isEmpty())
-        return refuse("Error: data is empty when change page number");
+        return refuse("data is empty when change page number");
     const int current = g->GetPageNumber();
     if (current < 0)
         return refuse(QString("Error page number : %1").arg(current));

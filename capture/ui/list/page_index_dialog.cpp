@@ -1,5 +1,7 @@
 #include "capture/ui/list/page_index_dialog.h"
 
+#include "capture/base/widgets/base_dialog.h"
+
 #include <QComboBox>
 #include <QGridLayout>
 #include <QHBoxLayout>
@@ -7,7 +9,6 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
-#include <QPushButton>
 #include <QRadioButton>
 
 namespace
@@ -36,8 +37,6 @@ void CMultiPageIdxEditDlg::SetupUI()
     m_pEditPage->setValidator(new QIntValidator(1, 30000, this));
     m_pEditPage->setMinimumWidth(40);
     m_pEditPage->setEnabled(false);
-    m_pBtnOk = new QPushButton(tr("OK"), this);
-    m_pBtnCancel = new QPushButton(tr("Cancel"), this);
 
     auto *position = new QHBoxLayout;
     position->addWidget(new QLabel(tr("Position"), this));
@@ -47,16 +46,12 @@ void CMultiPageIdxEditDlg::SetupUI()
     page->addWidget(m_pRadioPage);
     page->addWidget(m_pEditPage);
     page->addStretch();
-    auto *buttons = new QHBoxLayout;
-    buttons->addStretch();
-    buttons->addWidget(m_pBtnOk);
-    buttons->addWidget(m_pBtnCancel);
     auto *form = new QGridLayout(this);
     form->addLayout(position, 0, 0);
     form->addWidget(m_pRadioFirstPage, 1, 0);
     form->addWidget(m_pRadioLastPage, 2, 0);
     form->addLayout(page, 3, 0);
-    form->addLayout(buttons, 4, 0);
+    form->addWidget(MakeOkCancel(this), 4, 0);
     setFixedWidth(200);
     setWindowTitle(tr("Change Page No"));
 }
@@ -64,8 +59,6 @@ void CMultiPageIdxEditDlg::SetupUI()
 void CMultiPageIdxEditDlg::CreateConnect()
 {
     connect(m_pRadioPage, &QRadioButton::toggled, m_pEditPage, &QLineEdit::setEnabled);
-    connect(m_pBtnCancel, &QPushButton::clicked, this, &CMultiPageIdxEditDlg::close);
-    connect(m_pBtnOk, &QPushButton::clicked, this, &CMultiPageIdxEditDlg::CollectChangePageNoMsg);
 }
 
 void CMultiPageIdxEditDlg::CollectChangePageNoMsg()

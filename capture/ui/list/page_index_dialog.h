@@ -4,7 +4,6 @@
 
 class QComboBox;
 class QLineEdit;
-class QPushButton;
 class QRadioButton;
 
 // Asks for a new place in a document: before or after its first, its last or any other page. Stays
@@ -15,6 +14,8 @@ class CMultiPageIdxEditDlg : public QDialog
 
 public:
     explicit CMultiPageIdxEditDlg(QWidget *parent);
+
+    void accept() override { CollectChangePageNoMsg(); } // and stays open
 
 signals:
     void SendChangePageNumMsg(int iPos, int iPageNo); // 0 before, 1 after; page -2 is the last
@@ -31,6 +32,4 @@ private:
     QRadioButton *m_pRadioLastPage = nullptr;
     QRadioButton *m_pRadioPage = nullptr;
     QLineEdit *m_pEditPage = nullptr;
-    QPushButton *m_pBtnOk = nullptr;
-    QPushButton *m_pBtnCancel = nullptr;
 };

@@ -1,15 +1,13 @@
 #include "capture/ui/list/page_number_dialog.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/style.h"
 
 #include <QComboBox>
 #include <QGridLayout>
-#include <QHBoxLayout>
 #include <QIntValidator>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPushButton>
 
 ZChangePageNumberDialog::ZChangePageNumberDialog(int iUiStyle, QWidget *parent)
     : ZBaseDialog(iUiStyle, parent)
@@ -24,14 +22,6 @@ void ZChangePageNumberDialog::SetupUI()
     m_pComboBoxPosition = new QComboBox(this);
     m_pComboBoxPosition->addItem(tr("Before"), 0);
     m_pComboBoxPosition->addItem(tr("After"), 1);
-    auto *ok = new QPushButton(tr("OK"), this);
-    auto *cancel = new QPushButton(tr("Cancel"), this);
-    connect(ok, &QPushButton::clicked, this, &ZChangePageNumberDialog::onclick_ok);
-    connect(cancel, &QPushButton::clicked, this, &ZChangePageNumberDialog::onclick_cancel);
-
-    auto *buttons = new QHBoxLayout;
-    buttons->addWidget(ok);
-    buttons->addWidget(cancel);
     auto *form = new QGridLayout;
     form->setSpacing(15);
     form->setMargin(15);
@@ -39,7 +29,7 @@ void ZChangePageNumberDialog::SetupUI()
     form->addWidget(m_pEditPageNumber, 0, 1);
     form->addWidget(new QLabel(tr("Position"), this), 1, 0);
     form->addWidget(m_pComboBoxPosition, 1, 1);
-    form->addLayout(buttons, 2, 0, 1, 2);
+    form->addWidget(MakeOkCancel(this), 2, 0, 1, 2);
     setWindowTitle(tr("Change Page Number"));
     DressDialog(this, form);
 }
@@ -47,7 +37,7 @@ void ZChangePageNumberDialog::SetupUI()
 void ZChangePageNumberDialog::SetCurrentPageNumber(int iPageNumber)
 {
     if (iPageNumber < 0)
-        v4Log(QString("Error page number : %1").arg(iPageNumber), "SetCurrentPageNumber", __LINE__);
+        LogError(QString("page number : %1").arg(iPageNumber));
     else
         m_pEditPageNumber->setText(QString::number(iPageNumber));
 }
@@ -68,15 +58,10 @@ void ZChangePageNumberDialog::GetData(QJsonObject &jsData) const
     jsData = m_jsData;
 }
 
-void ZChangePageNumberDialog::onclick_ok()
+void ZChangePageNumberDialog::accept()
 {
     if (SaveData())
-        accept();
+        ZBaseDialog::accept();
     else
-        v4Log("Error when change page number.", "onclick_ok", __LINE__);
-}
-
-void ZChangePageNumberDialog::onclick_cancel()
-{
-    reject();
+        LogError("the new page number makes no sense");
 }

@@ -19,9 +19,11 @@ public:
     bool SaveData();                         // false when the input makes no sense
     void GetData(QJsonObject &jsData) const; // "pageNumber", "pos" (0 before, 1 after)
 
+    void accept() override; // only an input that makes sense
+
 private slots:
-    void onclick_ok();
-    void onclick_cancel();
+    void onclick_ok() { accept(); }
+    void onclick_cancel() { reject(); }
 
 private:
     void SetupUI();

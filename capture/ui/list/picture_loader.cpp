@@ -1,5 +1,7 @@
 #include "capture/ui/list/picture_loader.h"
 
+#include "capture/ui/list/large_png.h"
+
 #include <QCoreApplication>
 #include <QImageReader>
 #include <QRunnable>
@@ -53,7 +55,12 @@ QImage PictureLoader::Read(const QString &path, const Fit &fit)
     const bool isTurned = reader.transformation() & QImageIOHandler::TransformationRotate90;
     QSize size = reader.size();
     if (size.isValid()) {
+        constexpr qint64 kLarge = 64'000'000; // pixels
+        const bool isLargePng =
+            reader.format() == "png" && qint64(size.width()) * size.height() > kLarge;
         size = fit(isTurned ? size.transposed() : size);
+        if (isLargePng)
+            return ReadLargePng(path, size);
         reader.setScaledSize(isTurned ? size.transposed() : size);
         return reader.read();
     }

@@ -1,8 +1,12 @@
 #include "capture/ui/list/result_buttons.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/rules/shared_settings.h"
 #include "capture/base/settings.h"
+#include "capture/base/skin.h"
+#include "capture/pipeline/output_name.h"
 #include "capture/ui/open_file.h"
+#include "common/safe_file.h"
 
 #include <QFileInfo>
 #include <QHBoxLayout>
@@ -19,12 +23,12 @@ constexpr int kWheelBars = 12;
 constexpr int kWheelStep = 40; // ms; one turn takes twelve
 constexpr int kMostButtons = 4;
 
-void OpenResult(const QString &path, const QString &function)
+void OpenResult(const QString &path)
 {
     if (QFileInfo::exists(path))
         OpenLocalFile(path);
     else
-        v4Log(QString("OCR Result file is not exists : %1").arg(path), function, __LINE__);
+        LogError(QString("OCR Result file is not exists : %1").arg(path));
 }
 
 } // namespace
@@ -48,10 +52,10 @@ void ZRectButton::SetData(const QJsonObject &jsData)
     m_jsData = jsData;
     m_icon = QPixmap(jsData["icon"].toString());
     if (m_icon.isNull())
-        v4Log("No icon image found.", "SetData", __LINE__);
+        LogWarning("No icon image found.");
     m_iconHover = QPixmap(jsData["iconHover"].toString());
     if (m_iconHover.isNull())
-        v4Log("No icon-hover image found.", "SetData", __LINE__);
+        LogWarning("No icon-hover image found.");
     setToolTip(jsData["tooltip"].toString());
     setFixedSize(jsData["width"].toInt(20), jsData["height"].toInt(20));
     m_bHovered = false;
@@ -84,8 +88,8 @@ void ZRectButton::ReadOCRTask(const QJsonObject &jsTask)
     } else {
         m_iOCRStatus = OCR_SUCCEEDED;
         m_strResultFile = result["ResultFile"].toString();
-        if (jsTask["OCRSetting"].toObject()["AutoOpenResult"].toBool())
-            OpenResult(m_strResultFile, "SetData");
+        if (Section<OcrSettings>(jsTask).openResult)
+            OpenResult(m_strResultFile);
     }
 }
 
@@ -104,6 +108,26 @@ QString ZRectButton::GetBarcodeResult() const
 {
     return m_iTaskType == TASK_BARCODE ? m_jsData["task"].toObject()["BarcodeResult"].toString()
                                        : QString();
+}
+
+// The file stays beside its picture, and keeps being named for it.
+void ZRectButton::FollowPicture(const QString &strPicture)
+{
+    if (m_iTaskType != TASK_BARCODE || !QFileInfo::exists(m_strResultFile))
+        return;
+    const QString folder = QFileInfo(strPicture).absolutePath(), stem = FileStem(strPicture);
+    const QFileInfo old(m_strResultFile);
+    if (old.absolutePath() == folder && FileStem(m_strResultFile) == stem)
+        return;
+    const OutputName name = ClaimNumberedPath(folder, stem, old.suffix());
+    if (!MoveToFreeName(QFile::encodeName(m_strResultFile).toStdString(),
+                        QFile::encodeName(name.Path()).toStdString())) {
+        LogError(QString("Can not rename %1%2").arg(m_strResultFile, SystemReason()));
+        return;
+    }
+    QJsonObject task = m_jsData["task"].toObject();
+    task["TargetFile"] = m_strResultFile = name.Path();
+    m_jsData["task"] = task;
 }
 
 void ZRectButton::SetOCRStatusAnimation(int iStatus)
@@ -131,14 +155,14 @@ void ZRectButton::on_clicked()
     else if (type == TASK_OCR)
         ClickOcrIcon(task);
     else
-        v4Log(QString("Unknown Task Type : %1").arg(type), "on_clicked", __LINE__);
+        LogError(QString("Unknown Task Type : %1").arg(type));
 }
 
 void ZRectButton::ClickBarcodeIcon(const QJsonObject &jsTask)
 {
     const QString text = jsTask["BarcodeResult"].toString();
     if (text.isEmpty()) {
-        v4Log("No barcode result", "ClickBarcodeIcon", __LINE__);
+        LogNote("No barcode result");
         return;
     }
     if (!m_pBarcodeViewer) {
@@ -149,6 +173,7 @@ void ZRectButton::ClickBarcodeIcon(const QJsonObject &jsTask)
         font.setPixelSize(30);
         m_pBarcodeViewer->setFont(font);
         m_pBarcodeViewer->setMinimumSize(600, 400);
+        m_pBarcodeViewer->resize(600, 400); // style sheets have a smallest height of their own
     }
     m_pBarcodeViewer->setPlainText(text);
     m_pBarcodeViewer->show();
@@ -162,7 +187,7 @@ void ZRectButton::ClickOcrIcon(const QJsonObject &jsTask)
         QMessageBox::information(nullptr, tr("please wait"),
                                  tr("Current ocr task is wait for executing."));
     else if (result["success"].toBool())
-        OpenResult(result["ResultFile"].toString(), "ClickOcrIcon");
+        OpenResult(result["ResultFile"].toString());
     else
         QMessageBox::information(nullptr, tr("Error"), result["ErrorMsg"].toString());
 }
@@ -217,7 +242,7 @@ void ZRectButton::PaintWheel(QPainter &painter)
 
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setPen(Qt::NoPen);
-    painter.setBrush(g_iUiStyle == 1 ? QColor(31, 31, 31) : QColor(32, 96, 255));
+    painter.setBrush(SkinColor("waitingWheel"));
     painter.translate((width() - 1) / 2, (height() - 1) / 2);
     painter.rotate(m_angle);
     for (int i = 0; i < kWheelBars; ++i) {

@@ -47,6 +47,7 @@ public:
     QString GetOCRSourceImageFile() const { return m_strOCRSourceFile; }
     QString GetResultFile() const { return m_strResultFile; }
     QString GetBarcodeResult() const;
+    void FollowPicture(const QString &strPicture); // takes the barcodes' text file along
     void SetOCRStatusAnimation(int iStatus);
     void ClickBarcodeIcon(const QJsonObject &jsTask);
     void ClickOcrIcon(const QJsonObject &jsTask);

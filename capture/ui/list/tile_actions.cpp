@@ -1,29 +1,26 @@
 #include "capture/ui/list/graphics_module.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
-#include "capture/base/style.h"
+#include "capture/pipeline/file_formats.h"
+#include "capture/ui/file_name_dialog.h"
 #include "capture/ui/list/large_picture.h"
 #include "capture/ui/list/list_colors.h"
 #include "capture/ui/list/page_number_dialog.h"
 #include "capture/ui/list/picture_loader.h"
 #include "capture/ui/list/result_buttons.h"
 #include "capture/ui/open_file.h"
+#include "common/safe_file.h"
 
 #include <QDir>
 #include <QFile>
 #include <QFileDialog>
 #include <QFileInfo>
-#include <QHBoxLayout>
-#include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
 #include <QMessageBox>
-#include <QPushButton>
 #include <QRegularExpressionValidator>
 #include <QScreen>
-#include <QVBoxLayout>
-#include <functional>
 
 // What the operator does with a tile: its menu, its file, and the large view beside it.
 
@@ -39,50 +36,16 @@ QString MenuQss()
         .arg(ListColors::OfSkin().text.name(), ListColors::OfSkin().list.name());
 }
 
+// A capture that failed has its reason where others have their path.
+QString WhyMissing(const QString &file, const QString &usualText)
+{
+    return QFileInfo(file).isAbsolute() ? usualText.arg(file) : file;
+}
+
 bool RemoveIfExists(const QString &path)
 {
     return !QFileInfo::exists(path) || QFile::remove(path);
 }
-
-// A line for a file's name above OK and Cancel; with a button beside it that looks for the file, if
-// the caller can browse.
-class FileNameDialog : public ZBaseDialog
-{
-public:
-    FileNameDialog(const QString &title, int iEditWidth, std::function<QString()> browse = {})
-        : ZBaseDialog(g_iUiStyle, nullptr), edit(new QLineEdit(this))
-    {
-        setWindowTitle(title);
-        edit->setMaxLength(260);
-        edit->setMinimumWidth(iEditWidth);
-        auto *name = new QHBoxLayout;
-        name->addWidget(new QLabel(CGraphicsModule::tr("File Name:"), this));
-        name->addWidget(edit);
-        if (browse)
-            AddButton(name, CGraphicsModule::tr("Browse"),
-                      [this, browse] { edit->setText(browse()); });
-        auto *buttons = new QHBoxLayout;
-        AddButton(buttons, CGraphicsModule::tr("OK"), [this] { accept(); })->setDefault(true);
-        AddButton(buttons, CGraphicsModule::tr("Cancel"), [this] { reject(); });
-        auto *content = new QVBoxLayout;
-        content->setMargin(15);
-        content->setSpacing(15);
-        content->addLayout(name);
-        content->addLayout(buttons);
-        DressDialog(this, content);
-    }
-
-    QLineEdit *edit;
-
-private:
-    QPushButton *AddButton(QLayout *row, const QString &text, const std::function<void()> &click)
-    {
-        auto *button = new QPushButton(text, this);
-        connect(button, &QPushButton::clicked, this, click);
-        row->addWidget(button);
-        return button;
-    }
-};
 
 } // namespace
 
@@ -122,11 +85,10 @@ void CGraphicsModule::RefreshRBDMenu()
     m_pActionDeleteSelected->setVisible(m_bChecked && canDelete);
     m_pActionChangePage->setVisible(m_bChecked);
 
-    const QString suffix = QFileInfo(m_strFileName).suffix().toLower();
-    const bool isDocument = suffix == "docx" || suffix == "pdf";
-    const bool isForOCR = suffix == "jpg" || suffix == "png" || suffix == "bmp";
-    m_pActionPrint->setVisible(!isDocument);
-    m_pActionReplace->setVisible(!isDocument);
+    const bool isPicture = IsFileFor(FileFormat::IMPORTED, m_strFileName);
+    const bool isForOCR = IsFileFor(FileFormat::READ, m_strFileName);
+    m_pActionPrint->setVisible(isPicture);
+    m_pActionReplace->setVisible(isPicture);
     m_pActionDoOCR->setText(m_bChecked ? tr("Do OCR (This)") : tr("&Do OCR"));
     m_pActionDoOCR->setVisible(isForOCR);
     m_pActionDoOCRSelected->setVisible(isForOCR && m_bChecked);
@@ -151,7 +113,7 @@ void CGraphicsModule::ShowEditWidget()
         OpenLocalFile(m_strFileName);
     else
         QMessageBox::information(nullptr, tr("error"),
-                                 tr("file does not exist: \n%1").arg(m_strFileName));
+                                 WhyMissing(m_strFileName, tr("file does not exist: \n%1")));
 }
 
 void CGraphicsModule::OpenImageDir()
@@ -190,7 +152,7 @@ bool CGraphicsModule::DeleteImageFile()
     if (m_pRectButtonList)
         for (const QString &file : m_pRectButtonList->GetResultFiles())
             if (!RemoveIfExists(file))
-                v4Log(QString("Can not delete file: %1").arg(file), "DeleteImageFile", __LINE__);
+                LogError(QString("Can not delete file: %1%2").arg(file, SystemReason()));
     return true;
 }
 
@@ -199,9 +161,9 @@ bool CGraphicsModule::DeleteImageFile()
 void CGraphicsModule::on_rename()
 {
     if (!QFileInfo::exists(m_strFileName)) {
-        const QString message = tr("Current file (%1) is not exist").arg(m_strFileName);
+        const QString message = WhyMissing(m_strFileName, tr("Current file (%1) is not exist"));
         QMessageBox::information(nullptr, tr("Error"), message);
-        v4Log(message, "on_rename", __LINE__);
+        LogError(message);
         return;
     }
     const QPointer<CGraphicsModule> self(this);
@@ -209,7 +171,7 @@ void CGraphicsModule::on_rename()
     if (path.isEmpty() || !self || Rename(path))
         return;
     const QString message = tr("Error: rename failed : %1").arg(path);
-    v4Log(message, "on_rename", __LINE__);
+    LogError(message);
     QMessageBox::information(nullptr, tr("Error"), message);
 }
 
@@ -218,31 +180,35 @@ QString CGraphicsModule::AskForNewName()
 {
     const QFileInfo current(m_strFileName);
     FileNameDialog dialog(tr("Enter new file name"), 250);
-    QLineEdit *edit = dialog.edit;
+    QLineEdit *edit = dialog.Edit();
     edit->setValidator(new QRegularExpressionValidator(QRegularExpression("[^/]*"), edit));
-    for (;;) {
+    const auto offerOldName = [&] {
         edit->setText(current.fileName());
         edit->setSelection(0, current.completeBaseName().size());
-        edit->setFocus();
-        if (dialog.exec() != QDialog::Accepted)
-            return QString();
-        const QFileInfo wanted(current.absolutePath() + "/" + edit->text());
+    };
+    offerOldName();
+    return dialog.Ask([&](QString &path) {
+        const QFileInfo wanted(current.absolutePath() + "/" + path);
+        path = wanted.filePath();
+        offerOldName();
         if (wanted.exists())
-            QMessageBox::information(nullptr, tr("Error"), tr("File exist, rename again."));
-        else if (wanted.suffix().compare(current.suffix(), Qt::CaseInsensitive) != 0)
-            QMessageBox::information(nullptr, tr("Error"),
-                                     tr("Different file type, please rename again."));
-        else
-            return wanted.filePath();
-    }
+            return tr("File exist, rename again.");
+        if (wanted.suffix().compare(current.suffix(), Qt::CaseInsensitive) != 0)
+            return tr("Different file type, please rename again.");
+        return QString();
+    });
 }
 
 bool CGraphicsModule::Rename(QString strNewPath)
 {
-    if (strNewPath.isEmpty() || !QFile::rename(m_strFileName, strNewPath))
+    if (strNewPath.isEmpty() || !MoveToFreeName(QFile::encodeName(m_strFileName).toStdString(),
+                                                QFile::encodeName(strNewPath).toStdString()))
         return false;
     SetFileName(strNewPath);
     SetTitle(QFileInfo(strNewPath).fileName());
+    if (m_pRectButtonList)
+        for (ZRectButton *button : m_pRectButtonList->GetButtons())
+            button->FollowPicture(strNewPath);
     return true;
 }
 
@@ -252,22 +218,15 @@ bool CGraphicsModule::Rename(QString strNewPath)
 void CGraphicsModule::on_replaceImage()
 {
     const QPointer<CGraphicsModule> self(this);
-    FileNameDialog dialog(tr("Enter replace file name"), 150,
-                          [&dialog, folder = QFileInfo(m_strFileName).absolutePath()] {
-                              return QFileDialog::getOpenFileName(
-                                  &dialog, tr("select image file"), folder,
-                                  tr("Images (*.jpg *.jpeg *.png *.bmp)"));
-                          });
-    while (dialog.exec() == QDialog::Accepted) {
-        const QString path = dialog.edit->text();
-        if (!QFileInfo(path).isFile()) {
-            QMessageBox::information(nullptr, tr("Error"), tr("No file exist."));
-            continue;
-        }
-        if (self)
-            SetImage(path);
-        return;
-    }
+    FileNameDialog dialog(tr("Enter replace file name"), 150);
+    dialog.AddBrowseButton([&dialog, folder = QFileInfo(m_strFileName).absolutePath()] {
+        return QFileDialog::getOpenFileName(&dialog, tr("select image file"), folder,
+                                            tr("Images") + " " + PatternsFor(FileFormat::IMPORTED));
+    });
+    const QString path = dialog.Ask(
+        [](QString &file) { return QFileInfo(file).isFile() ? QString() : tr("No file exist."); });
+    if (!path.isEmpty() && self)
+        SetImage(path);
 }
 
 void CGraphicsModule::on_doOCR()

@@ -1,6 +1,7 @@
 #include "capture/ui/list/graphics_module.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/rules/shared_settings.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/ui/list/result_buttons.h"
@@ -23,9 +24,9 @@ QString SuccessIcon(const QJsonObject &jsTask)
 {
     if (g_iOcrEngine != 2)
         return "mini_ocr_txt_ok";
-    const int kind = jsTask["OCRSetting"].toObject()["OCRResultFileType"].toInt(-1);
+    const int kind = Section<OcrSettings>(jsTask).resultType;
     if (kind == -1)
-        v4Log("Error: Can not get ocr result file type.", "SetOCRResult", __LINE__);
+        LogError("Can not get ocr result file type.");
     static const char *const icons[] = {"mini_ocr_docx_ok", "mini_ocr_pdf_ok", "mini_ocr_excel_ok",
                                         "mini_ocr_txt_ok"};
     return kind >= 0 && kind < 4 ? icons[kind] : "mini_ocr_ok";
@@ -74,12 +75,12 @@ void CGraphicsModule::SetOCRResult(QJsonObject jsTask)
 {
     const int id = jsTask["id"].toInt(-1);
     if (id == -1) {
-        v4Log("Error: ocr id is -1, can not set result back", "SetOCRResult", __LINE__);
+        LogError("ocr id is -1, can not set result back");
         return;
     }
     ZRectButton *button = m_pRectButtonList ? m_pRectButtonList->GetButtonById(id) : nullptr;
     if (!button) {
-        v4Log(QString("Can not get the button by id:%1").arg(id), "SetOCRResult", __LINE__);
+        LogError(QString("Can not get the button by id:%1").arg(id));
         return;
     }
     const QJsonObject result = jsTask["result"].toObject();

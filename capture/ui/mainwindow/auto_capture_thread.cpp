@@ -1,6 +1,8 @@
 #include "capture/ui/mainwindow/auto_capture_thread.h"
 
 #include "capture/imaging/detect_object.h"
+#include "capture/imaging/page_search.h"
+#include "capture/pipeline/guarded.h"
 #include "capture/ui/preview/preview_frame.h"
 
 #include <opencv2/imgproc.hpp>
@@ -15,7 +17,9 @@ constexpr double kInspectScale = 0.2;
 
 bool HasDocument(const cv::Mat &picture)
 {
-    return !picture.empty() && CDetectObject().IsObjectInImage(picture, 0.04, 8.0, 9, 3);
+    return !picture.empty() &&
+           CDetectObject().IsObjectInImage(picture, 0.04, PageSearch::kThresholdFactor,
+                                           PageSearch::kMedianSize, PageSearch::kKernelSize);
 }
 
 bool LooksLike(cv::Mat first, cv::Mat second)
@@ -62,31 +66,39 @@ bool AutoCaptureThread::SleepOneInterval()
     return !m_bStop;
 }
 
+// What the last inspection saw.
+struct AutoCaptureThread::Scene
+{
+    cv::Mat picture;
+    bool isStill = false;
+};
+
 void AutoCaptureThread::run()
 {
     if (!m_pVideoFrame)
         return;
-
-    cv::Mat previous;
-    bool wasStill = false;
+    Scene scene;
     do {
-        cv::Mat frame, current;
-        if (!m_pVideoFrame.load()->CaptureImage(frame) || frame.empty())
-            continue;
-        cv::resize(frame, current, cv::Size(), kInspectScale, kInspectScale, cv::INTER_LINEAR);
-        frame.release();
-
-        // A document is new when the picture has changed and then held still for one interval.
-        const bool isStill = LooksLike(previous, current);
-        if (!HasDocument(previous))
-            emit NoNewDocumentFound();
-        else if (isStill && !wasStill)
-            emit NewDocumentFound();
-        else if (isStill)
-            emit DocumentIsCaptured();
-
-        previous = current;
-        wasStill = isStill;
+        Guarded("Inspect", [&] { Inspect(scene); });
     } while (SleepOneInterval());
     emit ThreadStopped();
+}
+
+void AutoCaptureThread::Inspect(Scene &previous)
+{
+    cv::Mat frame, current;
+    if (!m_pVideoFrame.load()->CaptureImage(frame) || frame.empty())
+        return;
+    cv::resize(frame, current, cv::Size(), kInspectScale, kInspectScale, cv::INTER_LINEAR);
+    frame.release();
+
+    // A document is new when the picture has changed and then held still for one interval.
+    const bool isStill = LooksLike(previous.picture, current);
+    if (!HasDocument(previous.picture))
+        emit NoNewDocumentFound();
+    else if (isStill && !previous.isStill)
+        emit NewDocumentFound();
+    else if (isStill)
+        emit DocumentIsCaptured();
+    previous = {current, isStill};
 }

@@ -33,6 +33,8 @@ protected:
     void run() override;
 
 private:
+    struct Scene;
+    void Inspect(Scene &previous);
     bool SleepOneInterval(); // false when the run is to end
 
     std::atomic<CVideoFrame *> m_pVideoFrame{nullptr};

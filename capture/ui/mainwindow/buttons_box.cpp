@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/buttons_box.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/rules/capture_rule.h"
 #include "capture/base/style.h"
 
 #include <QGridLayout>
@@ -26,15 +27,13 @@ CPushButtonEx::CPushButtonEx(QJsonObject jsData, int iButtonIdx, QWidget *parent
 
 void CPushButtonEx::SetupUI()
 {
-    QString icon = m_jsData["icon"].toString();
-    if (icon.isEmpty())
-        icon = SkinPicture("default");
-    setIcon(QIcon(icon));
+    const auto rule = FromJson<CaptureRule>(m_jsData);
+    setIcon(QIcon(rule.icon.isEmpty() ? SkinPicture("default") : rule.icon));
     setIconSize(QSize(64, 64));
     setToolButtonStyle(Qt::ToolButtonTextUnderIcon);
     // An ampersand in a name is an ampersand, not the mark of a short-cut.
-    setText(m_jsData["name"].toString().replace('&', "&&"));
-    setToolTip(m_jsData["tooltip"].toString());
+    setText(QString(rule.name).replace('&', "&&"));
+    setToolTip(rule.tip);
     setVisible(true);
     setFixedSize(80, 96);
     setAutoRaise(true);
@@ -43,7 +42,7 @@ void CPushButtonEx::SetupUI()
 void CPushButtonEx::SetData(QJsonObject jsData)
 {
     if (jsData.isEmpty())
-        v4Log("An empty QJsonObject.", "SetData", __LINE__);
+        LogError("An empty QJsonObject.");
     m_jsData = jsData;
 }
 
@@ -173,7 +172,8 @@ void CButtonsBox::SetShortCut()
     for (CPushButtonEx *button : qAsConst(m_buttons)) {
         QJsonObject rule;
         button->GetData(rule);
-        button->setShortcut(QKeySequence(QString("Ctrl+%1").arg(rule["BtnID"].toInt() + 1)));
+        button->setShortcut(
+            QKeySequence(QString("Ctrl+%1").arg(FromJson<CaptureRule>(rule).id + 1)));
     }
 }
 

@@ -38,7 +38,7 @@ private:
 };
 
 // A grid of capture buttons, one for each rule of an array, of which at most one is checked. "Id"
-// and "index" always mean the rule's position in the array, never its "BtnID".
+// and "index" always mean the rule's position in the array, never its own id.
 // The box owns its buttons; every new array replaces them all.
 class CButtonsBox : public QWidget
 {
@@ -60,7 +60,7 @@ public:
     void setFixedHeight(int iHeight); // the buttons follow
     void setFixedWidth(int iWidth);   // the buttons follow
 
-    void SetShortCut(); // Ctrl and the rule's "BtnID" + 1 select the button
+    void SetShortCut(); // Ctrl and the rule's id + 1 select the button
 
     void ClickButtonById(int iButtonIdx); // emits sg_clicked; none is checked when it doesn't exist
     bool SetButtonChecked(int iButtonIdx, bool bChecked); // emits nothing

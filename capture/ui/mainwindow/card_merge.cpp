@@ -1,166 +1,156 @@
-#include "capture/ui/mainwindow/main_window.h"
+#include "capture/ui/mainwindow/card_merge.h"
 
-#include "capture/base/app_log.h"
-#include "capture/pipeline/imagepro.h"
+#include "capture/base/log.h"
+#include "capture/base/pictures_folder.h"
+#include "capture/pipeline/output_name.h"
 #include "capture/ui/list/image_list_widget.h"
+#include "capture/ui/mainwindow/captures.h"
+#include "capture/ui/mainwindow/configuration.h"
+#include "capture/ui/mainwindow/list_panel.h"
+#include "capture/ui/mainwindow/merges.h"
 
 #include <QApplication>
 #include <QFile>
-#include <QJsonArray>
-#include <QLabel>
 #include <QScopedValueRollback>
+#include <QTimer>
 
-namespace
+static constexpr int kDialogPause = 500;
+
+CardMerge::CardMerge(const Configuration &config, ListPanel &lists, Captures &captures,
+                     QWidget &window)
+    : m_config(config), m_lists(lists), m_captures(captures), m_window(window)
 {
-
-constexpr int kNameByDialog = 2; // "FileNameRule"
-constexpr int kDialogPause = 500;
-
-} // namespace
-
-// A card rule begins a new run of cards: a first side that was waiting for its second is forgotten.
-void VidorraQTMainWindow::CheckCardMergeMode()
-{
-    m_iCardRun = m_jsCurrentRule["CardMerge"].toBool() ? ++m_iLastCardRun : 0;
-    ShowCardTip();
+    connect(&captures, &Captures::CardSideShown, this, &CardMerge::AddSide);
 }
 
-void VidorraQTMainWindow::ShowCardTip(const QString &strNews)
+void CardMerge::BeginRun(bool bIsForCards)
 {
-    if (m_iCardRun == 0) {
-        RefreshCardMergeTooltip(true, "");
+    m_iRun = bIsForCards ? ++m_iLastRun : 0;
+    ShowTip();
+}
+
+void CardMerge::ContinueRun(int iRun)
+{
+    m_iRun = iRun;
+    ShowTip();
+}
+
+void CardMerge::ShowTip(const QString &strNews)
+{
+    if (m_iRun == 0) {
+        emit Message(QString());
         return;
     }
-    const bool hasFirst = m_cardPair.iCardRun == m_iCardRun && m_cardPair.side[0].pModule;
-    RefreshCardMergeTooltip(false, strNews + (hasFirst ? tr("Please fix second side of the card")
-                                                       : tr("Please fix first side of the card")));
+    const bool hasFirst = m_pair.iRun == m_iRun && m_pair.side[0].pModule;
+    emit Message(strNews + (hasFirst ? tr("Please fix second side of the card")
+                                     : tr("Please fix first side of the card")));
 }
 
-// Called for each capture of a card rule, in the order in which they were pressed.
-void VidorraQTMainWindow::OnCardMergeMode(CGraphicsModule *pModule, bool bIsMultiPage, int iCardRun)
+void CardMerge::AddSide(CGraphicsModule *pModule, bool bPages, int iRun)
 {
     if (!pModule)
         return;
-    if (m_cardPair.iCardRun != iCardRun || !m_cardPair.side[0].pModule) {
-        m_cardPair = {iCardRun, {{pModule, bIsMultiPage}, {}}};
+    if (m_pair.iRun != iRun || !m_pair.side[0].pModule) {
+        const quint64 tile = pModule->GetTileId();
+        m_pair = {iRun, tile, {{pModule, bPages}, {}}};
         // The operator may remove it and begin anew.
-        connect(pModule, &QObject::destroyed, this, [this] {
-            if (m_cardPair.iCardRun != 0 && !m_cardPair.side[0].pModule)
-                ShowCardTip();
+        connect(pModule, &QObject::destroyed, this, [this, tile] {
+            if (m_pair.iFirstTile != tile)
+                return;
+            m_pair = {};
+            ShowTip();
         });
     } else {
-        m_cardPair.side[1] = {pModule, bIsMultiPage};
-        m_waitingCardPairs.append(m_cardPair);
-        m_cardPair = {};
+        m_pair.side[1] = {pModule, bPages};
+        m_waiting.append(m_pair);
+        m_pair = {};
     }
-    ShowCardTip();
-    MergeWaitingCards();
+    ShowTip();
+    MergeWaiting();
 }
 
 // One after the other, since each may ask for a name.
-void VidorraQTMainWindow::MergeWaitingCards()
+void CardMerge::MergeWaiting()
 {
-    if (m_bMergingCards)
+    if (m_bMerging)
         return;
-    const bool asks = Settings("MergeSavePath")["FileNameRule"].toInt() == kNameByDialog;
+    const bool asks = Section<MergeSettings>(m_config.Settings()).nameRule == CUSTOM_NAME;
     if (asks && QApplication::activeModalWidget()) {
-        QTimer::singleShot(kDialogPause, this, &VidorraQTMainWindow::MergeWaitingCards);
+        QTimer::singleShot(kDialogPause, this, &CardMerge::MergeWaiting);
         return;
     }
-    const QScopedValueRollback<bool> merging(m_bMergingCards, true);
-    while (!m_waitingCardPairs.isEmpty()) {
-        const CardPair pair = m_waitingCardPairs.first();
-        const int number = ++m_iLastCardPair;
-        if (QueueCardMerge(number, pair))
-            m_mergingPairs[number] = pair;
+    const QScopedValueRollback<bool> merging(m_bMerging, true);
+    while (!m_waiting.isEmpty()) {
+        const Pair pair = m_waiting.first();
+        const int number = ++m_iLastPair;
+        if (Queue(number, pair))
+            m_merging[number] = pair;
         else
-            RefreshCardMergeTooltip(false, tr("Merge Image Failed"));
-        m_waitingCardPairs.removeFirst();
+            emit Message(tr("Merge Image Failed"));
+        m_waiting.removeFirst();
     }
 }
 
-bool VidorraQTMainWindow::QueueCardMerge(int iPair, const CardPair &pair)
+bool CardMerge::Queue(int iPair, const Pair &pair)
 {
-    QStringList files;
-    for (const CardSide &side : pair.side) {
-        files.append(side.pModule ? side.pModule->GetFileName() : QString());
-        if (!QFile::exists(files.last())) {
-            v4Log(QString("File%1: %2 is not exist, card merge failed.")
-                      .arg(QString::number(files.size()), files.last()),
-                  "OnCardMergeMode", __LINE__);
+    MergeOrder order;
+    for (const Side &side : pair.side) {
+        order.sources.append(side.pModule ? side.pModule->GetFileName() : QString());
+        if (!QFile::exists(order.sources.last())) {
+            LogError(QString("File%1: %2 is not exist, card merge failed.")
+                         .arg(QString::number(order.sources.size()), order.sources.last()));
             return false;
         }
     }
-    const QJsonObject settings = Settings("MergeSavePath");
-    QString name = GetMergedFileName(settings);
-    if (name.isEmpty())
+    const auto settings = Section<MergeSettings>(m_config.Settings());
+    order.folder = kCardFolder.In(settings, GetImageRootDir);
+    order.nameRule = CUSTOM_NAME;
+    order.customName = Barcode(pair);
+    if (order.customName->isEmpty())
+        order.customName = Merges::NewName(settings, m_window, order.folder);
+    if (order.customName->isEmpty())
         return false;
-    const QString barcode = CardBarcode(pair);
-    if (!barcode.isEmpty())
-        name = barcode;
-
-    QJsonObject task;
-    task["CustomFileName"] = name;
-    task["MultiSrc"] = QJsonArray::fromStringList(files);
-    task["MultiType"] = settings["CardMergeType"].toInt() == 1 ? 1 : 0;
-    task["OutputMultiList"] = IsMergedCardForMultiPageList();
-    task["SavePath"] = MergeFolder("MergeCardSavePath", "cards");
-    task["MergeMargin"] = settings["tbMargin"].toInt();
-    task["FileNameRule"] = 2; // "CustomFileName"
-    task["MergeAsA4"] = settings["MergeAsA4"].toBool();
-    task["FileType"] = 0;
-    task["IsCardMerge"] = true;
-    task["PairNumber"] = iPair; // comes back with the result
-    return AddImageTask(cv::Mat(), task);
+    order.kind = settings.cardMergeType == 1 ? MERGE_LEFT_RIGHT : MERGE_TOP_BOTTOM;
+    order.forPageList = GoesToPages();
+    order.margin = settings.topBottomMargin;
+    order.asA4 = settings.asA4.value_or(false);
+    order.mark.isCard = true;
+    order.mark.cardPair = iPair;
+    return m_captures.Add(order);
 }
 
-// The card's barcode, when cards are named by it and it can be a name. The second side counts only
-// when the first has none.
-QString VidorraQTMainWindow::CardBarcode(const CardPair &pair) const
+// The first of the card's barcodes that can be a name, when cards are named by them. The second
+// side counts only when the first has none.
+QString CardMerge::Barcode(const Pair &pair) const
 {
-    if (!Settings("BarcodeSetting")["BarcodeAsFileName"].toBool())
+    if (!Section<BarcodeSettings>(m_config.Settings()).nameFiles)
         return QString();
-    for (const CardSide &side : pair.side) {
+    for (const Side &side : pair.side) {
         QString text;
         if (side.pModule && side.pModule->GetBarcodeResult(text))
-            return CSingleImageProThread::IsLegalFileName(text, 260) ? text : QString();
+            return UsableNames(text.split('\n')).value(0);
     }
     return QString();
 }
 
-bool VidorraQTMainWindow::IsMergedCardForMultiPageList() const
+bool CardMerge::GoesToPages() const
 {
-    const int list = Settings("MergeSavePath")["CardOutputList"].toInt();
+    const int list = Section<MergeSettings>(m_config.Settings()).cardOutputList;
     if (list == 0)
-        return m_bIsMultiPageList;
+        return m_lists.ShowsPages();
     if (list != 1 && list != 2)
-        v4Log(QString("Error: Unknown output list : %1").arg(list), "OnCardMergeMode", __LINE__);
+        LogError(QString("Unknown output list : %1").arg(list));
     return list != 1;
 }
 
-void VidorraQTMainWindow::FinishCardPair(int iPair, bool bMerged)
+void CardMerge::Finish(const MergeMark &mark, bool bMerged)
 {
-    const CardPair pair = m_mergingPairs.take(iPair);
+    const Pair pair = m_merging.take(mark.cardPair.value_or(0));
     if (!bMerged)
         return; // both sides stay, so that nothing is lost
-    if (Settings("MergeSavePath")["RemoveSingleCard"].toBool())
-        for (const CardSide &side : pair.side)
+    if (Section<MergeSettings>(m_config.Settings()).removeSingleCards)
+        for (const Side &side : pair.side)
             if (side.pModule)
-                ListOf(side.bIsMultiPage)->RemoveOneModule(side.pModule);
-    ShowCardTip(tr("Merge Finished,"));
-}
-
-void VidorraQTMainWindow::RefreshCardMergeTooltip(bool bHide, QString strText)
-{
-    QLabel *label = m_pLabelCardMerge;
-    if (bHide) {
-        label->hide();
-        return;
-    }
-    if (!strText.isEmpty())
-        label->setText(strText);
-    label->adjustSize();
-    label->move((width() - label->width()) / 2, 2);
-    label->show();
-    label->raise();
+                m_lists.Of(side.bPages)->RemoveOneModule(side.pModule);
+    ShowTip(tr("Merge Finished,"));
 }

@@ -1,80 +1,60 @@
-#include "capture/ui/mainwindow/main_window.h"
+#include "capture/ui/mainwindow/device_watch.h"
 
 #include "capture/camera/manager/video_manager_base.h"
-#include "capture/ui/mainwindow/buttons_box.h"
-#include "capture/ui/preview/preview_frame.h"
 
-#include <QTimerEvent>
 #include <algorithm>
 #include <iterator>
 
-bool VidorraQTMainWindow::HasDeviceRunning(const int (&status)[5])
+static constexpr int kInterval = 2000;
+
+bool DeviceWatch::HasDeviceRunning(const int (&status)[5])
 {
     return std::find(std::begin(status), std::end(status), SLOT_OPEN) != std::end(status);
 }
 
-bool VidorraQTMainWindow::CompareDeviceStatus(const int (&first)[5], const int (&second)[5])
+bool DeviceWatch::CompareDeviceStatus(const int (&first)[5], const int (&second)[5])
 {
     const auto isEmpty = [](int status) { return (status & ~4) == SLOT_EMPTY; };
     return std::equal(std::begin(first), std::end(first), std::begin(second),
                       [&](int a, int b) { return isEmpty(a) == isEmpty(b); });
 }
 
-// While no camera runs, the watch looks for one at every tick but the first.
-void VidorraQTMainWindow::timerEvent(QTimerEvent *event)
+DeviceWatch::DeviceWatch(std::function<bool()> previewIsOpen)
+    : m_previewIsOpen(std::move(previewIsOpen))
 {
-    if (event->timerId() != m_iDeviceTimer)
-        return;
+    connect(&m_timer, &QTimer::timeout, this, &DeviceWatch::Tick);
+    connect(this, &DeviceWatch::Looking, &m_search, &CCheckDeviceThread::on_checkDevice);
+    connect(&m_search, &CCheckDeviceThread::sg_newDeviceConnected, this, [this] {
+        // Only the operator may restart a camera that runs.
+        if (m_bAsked || !m_previewIsOpen())
+            emit CameraFound();
+    });
+    connect(&m_search, &CCheckDeviceThread::sg_checkFinished, this,
+            [this] { m_bSearching = m_bAsked = false; });
+    m_timer.start(kInterval);
+}
+
+// While no camera runs, every tick but the first looks for one.
+void DeviceWatch::Tick()
+{
     const auto manager = CVideoManagerBase::GetInstance();
     if (!manager)
         return;
     int status[SLOT_COUNT] = {};
     manager->GetDeviceStatus(status);
-    if (!std::exchange(m_bDeviceWatched, true) || HasDeviceRunning(status))
-        return;
-    if (m_pVideoFrame->GetCurrentDeviceStatus() != 0)
-        LookForDevices();
+    if (!std::exchange(m_bFirstTick, false) && !HasDeviceRunning(status) && !m_previewIsOpen())
+        StartSearch();
+}
+
+void DeviceWatch::Look()
+{
+    m_bAsked = true;
+    StartSearch();
 }
 
 // One search at a time: a slow one must not be followed by a row of late ones.
-void VidorraQTMainWindow::LookForDevices()
+void DeviceWatch::StartSearch()
 {
-    if (!std::exchange(m_bCheckingDevice, true))
-        emit sg_deviceStatusChanged();
-}
-
-void VidorraQTMainWindow::on_refreshDevice()
-{
-    m_bRefreshAsked = true;
-    LookForDevices();
-}
-
-void VidorraQTMainWindow::on_newDeviceFound()
-{
-    // Only the operator may restart a camera that runs.
-    if (m_bRefreshAsked || m_pVideoFrame->GetCurrentDeviceStatus() != 0)
-        m_pVideoFrame->on_newDeviceConnected();
-}
-
-void VidorraQTMainWindow::on_deviceChecked()
-{
-    m_bCheckingDevice = false;
-    m_bRefreshAsked = false;
-}
-
-void VidorraQTMainWindow::on_deviceChanged(int iDeviceIdx)
-{
-    // The same camera again, after its plug was pulled: the operator goes on where the work was,
-    // with the half card and the timed run.
-    if (iDeviceIdx == m_iCurrentDevice && !m_jsCurrentRule.isEmpty()) {
-        ApplyRuleToPreview();
-        return;
-    }
-    m_iCurrentDevice = iDeviceIdx;
-    CButtonsBox *shown = iDeviceIdx == 0 ? m_pDocButtons : m_pPorButtons;
-    CButtonsBox *hidden = iDeviceIdx == 0 ? m_pPorButtons : m_pDocButtons;
-    const int button = shown->GetCurrentCheckedButton(0);
-    hidden->hide();
-    shown->show();
-    shown->ClickButtonById(button);
+    if (!std::exchange(m_bSearching, true))
+        emit Looking();
 }

@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/functions_container.h"
 
 #include "capture/base/settings.h"
+#include "capture/pipeline/capture_order.h"
 
 #include <QCheckBox>
 #include <QGridLayout>
@@ -35,32 +36,33 @@ void ZFunctionsContainer::SetupUI()
 
 void ZFunctionsContainer::GetData(QJsonObject &jsRule) const
 {
-    jsRule["UseOCR"] = m_pCheckUseOCR->isChecked();
-    jsRule["RemoveBlackEdge"] = m_pCheckRemoveBlackEdge->isChecked();
-    jsRule["ReduceShadow"] = m_pCheckReduceShadow->isChecked();
+    auto rule = FromJson<CaptureRule>(jsRule);
+    rule.useOcr = m_pCheckUseOCR->isChecked();
+    rule.removeBlackEdge = m_pCheckRemoveBlackEdge->isChecked();
+    rule.reduceShadow = m_pCheckReduceShadow->isChecked();
+    jsRule = ToJson(rule);
 }
 
 void ZFunctionsContainer::SetData(const QJsonObject &jsRule)
 {
     // The two sides of a card go into one picture, of which no text is read.
-    const bool cardMerge = jsRule["CardMerge"].toBool();
-    m_pCheckUseOCR->setChecked(jsRule["UseOCR"].toBool() && !cardMerge);
-    m_pCheckUseOCR->setEnabled(!cardMerge);
-    m_pCheckRemoveBlackEdge->setChecked(jsRule["RemoveBlackEdge"].toBool());
-    m_pCheckReduceShadow->setChecked(jsRule["ReduceShadow"].toBool());
-    on_cutTypeChanged(jsRule["SetCutPageType"].toInt());
+    const CaptureOrder order(jsRule);
+    m_pCheckUseOCR->setChecked(order.ReadsText());
+    m_pCheckUseOCR->setEnabled(!order.rule.mergeCards);
+    m_pCheckRemoveBlackEdge->setChecked(order.rule.removeBlackEdge);
+    m_pCheckReduceShadow->setChecked(order.rule.reduceShadow);
+    on_cutTypeChanged(order.rule.cutType);
 
     if (g_iOcrEngine != 2)
         return;
     static const QStringList resultTypes = {"(docx)", "(pdf)", "(xlsx)", "(txt)"};
-    const QJsonObject ocr = jsRule["config"].toObject()["OCRSetting"].toObject();
-    m_pCheckUseOCR->setToolTip(tr("Use OCR") +
-                               resultTypes.value(ocr["OCRResultFileType"].toInt(-1)));
+    const auto ocr = Section<OcrSettings>(order.press.settings);
+    m_pCheckUseOCR->setToolTip(tr("Use OCR") + resultTypes.value(ocr.resultType));
 }
 
 void ZFunctionsContainer::on_cutTypeChanged(int iCutType)
 {
-    m_pCheckRemoveBlackEdge->setEnabled(iCutType == 1);
+    m_pCheckRemoveBlackEdge->setEnabled(iCutType == CUT_AUTOMATIC);
 }
 
 void ZFunctionsContainer::showEvent(QShowEvent *event)

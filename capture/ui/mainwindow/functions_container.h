@@ -15,7 +15,7 @@ public:
     explicit ZFunctionsContainer(QWidget *parent);
 
     void GetData(QJsonObject &jsRule) const; // writes the three switches into the rule
-    void SetData(const QJsonObject &jsRule); // takes them from the rule, which carries "config"
+    void SetData(const QJsonObject &jsRule); // takes them from the CaptureOrder
 
 public slots:
     void on_cutTypeChanged(int iCutType); // black edges are removed of automatic cuts only

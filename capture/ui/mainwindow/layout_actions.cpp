@@ -1,13 +1,13 @@
 #include "capture/ui/mainwindow/main_window.h"
 
+#include "capture/base/rules/built_in_texts.h"
+#include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/ui/list/image_list_widget.h"
-#include "capture/ui/mainwindow/auto_capture_thread.h"
 #include "capture/ui/mainwindow/buttons_box.h"
 #include "capture/ui/mainwindow/functions_container.h"
+#include "capture/ui/mainwindow/list_panel.h"
 #include "capture/ui/preview/preview_frame.h"
-
-#include "capture/base/widgets/button_group.h"
 
 #include <QCoreApplication>
 #include <QFileInfo>
@@ -60,12 +60,11 @@ void VidorraQTMainWindow::SetupTitleMenu()
     QMenu *languages = menu->addMenu(tr("Language"));
     languages->setFixedWidth(150);
     languages->setStyleSheet(menu->styleSheet());
-    const char *const names[] = {"简体中文", "繁體中文", "English"};
-    for (int i = 0; i < 3; ++i) {
-        QAction *action = languages->addAction(names[i]);
+    for (const Language &language : kLanguages) {
+        QAction *action = languages->addAction(language.name);
         action->setCheckable(true);
         connect(action, &QAction::triggered, this, &Window::on_languageChanged);
-        m_languageActions[i] = action;
+        m_languageActions.append(action);
     }
     menu->addSeparator();
 
@@ -85,11 +84,8 @@ void VidorraQTMainWindow::AddOtherAppActions(QMenu *pMenu)
         const QString program = FindProgram(app["app_file"].toString());
         if (program.isEmpty())
             continue;
-        const char *nameKey = g_iLanguage == 2   ? "name_tc"
-                              : g_iLanguage == 3 ? "name_en"
-                                                 : "name_sc";
-        QAction *action = AddAction(app[nameKey].toString(app["name"].toString()), {}, this,
-                                    &VidorraQTMainWindow::on_otherAppStart);
+        const QString name = TextInLanguage(app, "name", LanguageOf(g_iLanguage).textEnding);
+        QAction *action = AddAction(name, {}, this, &VidorraQTMainWindow::on_otherAppStart);
         action->setProperty("program", program);
         action->setProperty("arguments", QProcess::splitCommand(app["arg"].toString()));
         action->setProperty("this_app_action", app["this_app_action"].toString());
@@ -130,18 +126,9 @@ void VidorraQTMainWindow::CreateConnect()
     connect(m_pPorButtons, &CButtonsBox::sg_clicked, this, &Window::on_rulesChanged);
     connect(m_pBtnCaptureImage, &QToolButton::clicked, this, &Window::on_captureImage);
     connect(m_pCaptureMenu, &QMenu::triggered, this, &Window::on_captureMenuTriggered);
-    connect(&m_timingShotTimer, &QTimer::timeout, this, &Window::on_timingShotTimeOut);
     connect(m_pTitleBar, &TitleBar::sg_setting, this, &Window::on_settingDialog);
     connect(m_pBtnSetting, &QToolButton::clicked, this, &Window::on_settingDialog);
-
-    connect(m_pAutoCapture, &AutoCaptureThread::NewDocumentFound, this,
-            &Window::on_autoCaptureNewDocumentFound);
-    connect(m_pAutoCapture, &AutoCaptureThread::NoNewDocumentFound, this,
-            &Window::on_autoCaptureNoNewDocumentFound);
-    connect(m_pAutoCapture, &AutoCaptureThread::DocumentIsCaptured, this,
-            &Window::on_autoCaptureDocumentIsCaptured);
-    connect(m_pAutoCapture, &AutoCaptureThread::ThreadStopped, this,
-            &Window::on_autoCaptureThreadStopped);
+    connect(m_pMainSplitter, &QSplitter::splitterMoved, this, &Window::on_mainSplitterMoved);
 
     connect(m_pVideoFrame, &CVideoFrame::sg_currentDeviceChanged, this, &Window::on_deviceChanged);
     connect(m_pVideoFrame, &CVideoFrame::sg_deviceOpened, this, &Window::on_deviceChanged);
@@ -149,35 +136,19 @@ void VidorraQTMainWindow::CreateConnect()
             &ZFunctionsContainer::on_cutTypeChanged);
     connect(m_pVideoFrame, &CVideoFrame::sg_cutTypeChanged, this, &Window::on_cutTypeChanged);
 
-    connect(m_pMainSplitter, &QSplitter::splitterMoved, this, &Window::on_mainSplitterMoved);
-    connect(&m_splitterTimer, &QTimer::timeout, this, &Window::on_timeoutSplitterMoving);
-    connect(&m_ocrMergeTimer, &QTimer::timeout, this, &Window::on_timeoutCheckOCRMerge);
-    connect(&m_ocrMergeTooltipTimer, &QTimer::timeout, this,
-            &Window::on_timeoutAutoHideOCRMergeTooltip);
-    ConnectLists();
-}
-
-void VidorraQTMainWindow::ConnectLists()
-{
-    using Window = VidorraQTMainWindow;
-    connect(m_pListSelector, &ZButtonGroup::sg_buttonClicked, this, &Window::on_imageListChange);
-    connect(m_pSingleList, &CImageListWidget::sg_newModuleAdded, this, &Window::on_newModuleAdded);
-    connect(m_pMultiPageList, &CImageListWidget::sg_newModuleAdded, this,
-            &Window::on_newModuleAdded);
-
-    const auto connectButton = [this](const char *name, auto *receiver, auto slot) {
-        for (const QToolButton *button : qAsConst(m_listButtons))
-            if (button->objectName() == name)
-                connect(button, &QToolButton::clicked, receiver, slot);
+    connect(m_pLists, &ListPanel::Changed, this, &Window::AdjustFloatButtonPos);
+    for (const CImageListWidget *list : {m_pLists->Singles(), m_pLists->Pages()})
+        connect(list, &CImageListWidget::sg_newModuleAdded, this, &Window::on_newModuleAdded);
+    const std::pair<const char *, void (Window::*)()> buttons[] = {
+        {"m_pBtnCleanAll", &Window::on_cleanModule},
+        {"m_pBtnMakeMultiPagePDF", &Window::on_makeMultiPagePDF},
+        {"m_pBtnMakeMultiPageTIF", &Window::on_makeMultiPageTIF},
+        {"m_pBtnMergeOfd", &Window::on_mergeOfd},
+        {"m_pBtnMergeWord", &Window::on_mergeWord},
+        {"m_pBtnMergeDoublePdf", &Window::on_mergeDoublePdf},
+        {"m_pBtnMergeTB", &Window::on_mergeTB},
+        {"m_pBtnMergeLR", &Window::on_mergeLF},
     };
-    connectButton("m_pBtnSelectAll", m_pMultiPageList, &CImageListWidget::SelectAll);
-    connectButton("m_pBtnSelectNo", m_pMultiPageList, &CImageListWidget::SelectNone);
-    connectButton("m_pBtnCleanAll", this, &Window::on_cleanModule);
-    connectButton("m_pBtnMakeMultiPagePDF", this, &Window::on_makeMultiPagePDF);
-    connectButton("m_pBtnMakeMultiPageTIF", this, &Window::on_makeMultiPageTIF);
-    connectButton("m_pBtnMergeOfd", this, &Window::on_mergeOfd);
-    connectButton("m_pBtnMergeWord", this, &Window::on_mergeWord);
-    connectButton("m_pBtnMergeDoublePdf", this, &Window::on_mergeDoublePdf);
-    connectButton("m_pBtnMergeTB", this, &Window::on_mergeTB);
-    connectButton("m_pBtnMergeLR", this, &Window::on_mergeLF);
+    for (const auto &[name, slot] : buttons)
+        connect(m_pLists->Button(name), &QToolButton::clicked, this, slot);
 }

@@ -1,144 +1,92 @@
-#include "capture/ui/mainwindow/main_window.h"
+#include "capture/ui/mainwindow/merges.h"
 
-#include "capture/base/app_log.h"
-#include "capture/pipeline/imagepro.h"
+#include "capture/base/log.h"
+#include "capture/base/pictures_folder.h"
+#include "capture/base/ztool.h"
+#include "capture/pipeline/file_formats.h"
+#include "capture/pipeline/naming_rules.h"
+#include "capture/ui/file_name_dialog.h"
 #include "capture/ui/list/image_list_widget.h"
+#include "capture/ui/mainwindow/captures.h"
+#include "capture/ui/mainwindow/configuration.h"
+#include "capture/ui/mainwindow/list_panel.h"
+#include "capture/ui/mainwindow/shutter.h"
+#include "capture/ui/tell.h"
 
-#include <QDateTime>
 #include <QFileInfo>
-#include <QJsonArray>
 
-namespace
+QString Merges::NewName(const MergeSettings &settings, QWidget &window, const QString &folder)
 {
+    if (settings.nameRule == CUSTOM_NAME)
+        return AskForFileName();
 
-constexpr int kMinimumSpacing = 600; // between two captures or merges, in milliseconds
-constexpr int kLastMergeNumber = 65534;
-
-} // namespace
-
-// The name without folder and ending; empty when there is to be no merge. The user knows why then.
-QString VidorraQTMainWindow::GetMergedFileName(const QJsonObject &jsMergeSettings)
-{
-    const int rule = jsMergeSettings["FileNameRule"].toInt();
-    if (rule == 2)
-        return GetCustomFileNameByPopDlg();
-    if (rule != 0 && rule != 1)
-        return QString();
-
-    const QString prefix = jsMergeSettings["FileNamePrefix"].toString();
-    if (!prefix.isEmpty() && !CSingleImageProThread::IsLegalFileName(prefix, 260)) {
-        v4Log(tr("Error: Merged file name prefix (%1) contains illegal characters, please re-set "
-                 "it and try again.")
-                  .arg(prefix),
-              "GetMergedFileName", __LINE__);
-        Tell(tr("Error"), tr("Error: Merged file name prefix contains illegal characters, please "
-                             "re-set it and try again."));
+    const QString &prefix = settings.namePrefix;
+    if (!prefix.isEmpty() && !ZTool::IsLegalFileName(prefix, 260)) {
+        LogError(QString("Merged file name prefix (%1) contains illegal characters").arg(prefix));
+        Tell(&window, tr("Error"),
+             tr("Error: Merged file name prefix contains illegal characters, please re-set it and "
+                "try again."));
         return QString();
     }
-    if (rule == 1)
-        return prefix + QDateTime::currentDateTime().toString("yyyyMMddhhmmss");
-
-    static int number = 0; // shared by all merges since the program's start
-    const QString name = prefix + QString("%1").arg(number, 4, 10, QChar('0'));
-    number = number == kLastMergeNumber ? 0 : number + 1;
-    return name;
+    return NextMergeName(settings.nameRule, prefix, folder);
 }
 
-// The selected pictures in page order; none when they can't be merged.
-QStringList VidorraQTMainWindow::PicturesToMerge(int iCount)
+QStringList Merges::SelectedPictures(int iCount)
 {
-    if (!MinimumTimePassed(kMinimumSpacing))
+    if (!Shutter::MinimumTimePassed(Shutter::kMinimumSpacing))
         return {};
-    const QStringList files = m_pMultiPageList->GetAllSelectedFileName();
+    const QStringList files = m_lists.Pages()->GetAllSelectedFileName();
     if (files.isEmpty())
         return {};
     if (iCount > 0 && files.size() != iCount) {
-        Tell(tr("error"), tr("Wrong Pictures Count For Merging"));
+        Tell(&m_window, tr("error"), tr("Wrong Pictures Count For Merging"));
         return {};
     }
     for (const QString &file : files) {
-        if (QFileInfo(file).suffix().compare("pdf", Qt::CaseInsensitive) == 0) {
-            Tell(tr("error"), tr("Can not merge image with %1 file.").arg("pdf"));
+        if (!IsFileFor(FileFormat::MERGED, file)) {
+            Tell(&m_window, tr("error"),
+                 tr("Can not merge image with %1 file.").arg(QFileInfo(file).suffix()));
             return {};
         }
     }
     return files;
 }
 
-void VidorraQTMainWindow::MergePictures(int iMultiType, int iFileType, const char *pathKey,
-                                        const char *defaultFolder, const char *marginKey)
+void Merges::Merge(MergeKind kind)
 {
-    const bool isPair = marginKey != nullptr;
-    const QStringList files = PicturesToMerge(isPair ? 2 : 0);
-    if (files.isEmpty())
+    static const struct
+    {
+        MergeKind kind;
+        FormatNumber format;
+        MergeFolder folder;
+        int MergeSettings::*margin; // between two pictures; documents take any number
+    } rows[] = {
+        {MERGE_TOP_BOTTOM, FORMAT_JPG, kCardFolder, &MergeSettings::topBottomMargin},
+        {MERGE_LEFT_RIGHT, FORMAT_JPG, kCardFolder, &MergeSettings::leftRightMargin},
+        {MERGE_PDF, FORMAT_PDF, kPdfFolder, nullptr},
+        {MERGE_TIF, FORMAT_TIF, kTifFolder, nullptr},
+        {MERGE_OFD, FORMAT_OFD, kOfdFolder, nullptr},
+    };
+    for (const auto &row : rows) {
+        if (row.kind != kind)
+            continue;
+        MergeOrder order;
+        order.kind = kind;
+        order.sources = SelectedPictures(row.margin ? 2 : 0);
+        if (order.sources.isEmpty())
+            return;
+        const auto settings = Section<MergeSettings>(m_config.Settings());
+        order.folder = row.folder.In(settings, GetImageRootDir);
+        order.customName = NewName(settings, m_window, order.folder);
+        if (order.customName->isEmpty())
+            return;
+        order.nameRule = CUSTOM_NAME;
+        order.fileType = row.format;
+        if (row.margin) {
+            order.margin = settings.*row.margin;
+            order.asA4 = settings.asA4.value_or(false);
+        }
+        m_captures.Add(order);
         return;
-    const QJsonObject settings = Settings("MergeSavePath");
-    const QString name = GetMergedFileName(settings);
-    if (name.isEmpty())
-        return;
-
-    QJsonObject task;
-    task["CustomFileName"] = name;
-    task["MultiSrc"] = QJsonArray::fromStringList(files);
-    task["MultiType"] = iMultiType;
-    task["SavePath"] = MergeFolder(pathKey, defaultFolder);
-    task["FileNameRule"] = 2; // "CustomFileName"
-    task["FileType"] = iFileType;
-    if (isPair) {
-        task["MergeMargin"] = settings[marginKey].toInt();
-        task["MergeAsA4"] = settings["MergeAsA4"].toBool();
     }
-    AddImageTask(cv::Mat(), task);
-}
-
-QString VidorraQTMainWindow::MergeFolder(const char *pathKey, const char *defaultFolder) const
-{
-    const QJsonValue folder = Settings("MergeSavePath")[pathKey];
-    return folder.isString() ? folder.toString() : GetImageRootDir() + "/" + defaultFolder;
-}
-
-void VidorraQTMainWindow::on_mergeTB()
-{
-    MergePictures(0, 0, "MergeCardSavePath", "cards", "tbMargin");
-}
-
-void VidorraQTMainWindow::on_mergeLF()
-{
-    MergePictures(1, 0, "MergeCardSavePath", "cards", "lrMargin");
-}
-
-void VidorraQTMainWindow::on_makeMultiPagePDF()
-{
-    MergePictures(2, 3, "MergePdfSavePath", "pdf_document");
-}
-
-void VidorraQTMainWindow::on_makeMultiPageTIF()
-{
-    MergePictures(3, 2, "MergeTifSavePath", "tif_document");
-}
-
-void VidorraQTMainWindow::on_mergeOfd()
-{
-    MergePictures(4, 5, "MergeOfdSavePath", "ofd_document");
-}
-
-void VidorraQTMainWindow::on_mergeWord()
-{
-    DoOCRMerge(0);
-}
-
-void VidorraQTMainWindow::on_mergeDoublePdf()
-{
-    DoOCRMerge(1);
-}
-
-void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsData)
-{
-    const bool isCard = jsData["IsCardMerge"].toBool();
-    if (isCard)
-        FinishCardPair(jsData["PairNumber"].toInt(), bMergedOk);
-    if (!bMergedOk)
-        Tell(tr("Merge Image Failed"), tr("Merge Image Failed"));
-    else if (!isCard && m_bIsMultiPageList)
-        on_changeImageList(); // to the list that receives the merged picture
 }

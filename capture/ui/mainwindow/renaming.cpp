@@ -1,12 +1,12 @@
-#include "capture/ui/mainwindow/main_window.h"
+#include "capture/ui/mainwindow/renaming.h"
 
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/base/widgets/base_dialog.h"
 #include "capture/base/widgets/file_path_selector.h"
 #include "capture/base/ztool.h"
-#include "capture/pipeline/imagepro.h"
 #include "capture/ui/list/image_list_widget.h"
+#include "capture/ui/tell.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -17,7 +17,6 @@
 #include <QIntValidator>
 #include <QLabel>
 #include <QLineEdit>
-#include <QPushButton>
 
 namespace
 {
@@ -27,6 +26,8 @@ const char kNumberPlace[] = "${No}";
 // The settings of a renaming, as the operator edits them.
 class RenameDialog : public ZBaseDialog
 {
+    Q_DECLARE_TR_FUNCTIONS(RenameDialog)
+
 public:
     RenameDialog(const QJsonObject &last, const QString &proposedFolder) : ZBaseDialog(g_iUiStyle)
     {
@@ -40,30 +41,24 @@ public:
         m_base->addItems({"10", "16"});
         m_base->setMinimumWidth(50);
         m_base->setCurrentText(QString::number(last["number_base"].toInt(10)));
-        m_useFolder = new QCheckBox(VidorraQTMainWindow::tr("New Path"), this);
+        m_useFolder = new QCheckBox(tr("New Path"), this);
         m_useFolder->setChecked(true);
-        m_useFolder->setToolTip(
-            VidorraQTMainWindow::tr("Store to a new file directory, or rename directly in the "
-                                    "file's original  directory"));
+        m_useFolder->setToolTip(tr("Store to a new file directory, or rename directly in the "
+                                   "file's original  directory"));
         m_folder = new ZFilePathSelector(this);
         m_folder->SetText(proposedFolder, false);
         connect(m_useFolder, &QCheckBox::clicked, m_folder, &QWidget::setEnabled);
-        auto *accept = new QPushButton(VidorraQTMainWindow::tr("OK"), this);
-        auto *reject = new QPushButton(VidorraQTMainWindow::tr("Cancel"), this);
-        accept->setDefault(true);
-        connect(accept, &QPushButton::clicked, this, &QDialog::accept);
-        connect(reject, &QPushButton::clicked, this, &QDialog::reject);
 
         auto *layout = new QVBoxLayout;
         layout->setMargin(15);
         layout->setSpacing(15);
-        AddRow(layout, {new QLabel(VidorraQTMainWindow::tr("Name Rule:"), this), m_name});
-        AddRow(layout, {new QLabel(VidorraQTMainWindow::tr("Number Width:"), this), m_width,
-                        new QLabel(VidorraQTMainWindow::tr("Padding Char:"), this), m_padding,
-                        new QLabel(VidorraQTMainWindow::tr("base:"), this), m_base});
+        AddRow(layout, {new QLabel(tr("Name Rule:"), this), m_name});
+        AddRow(layout, {new QLabel(tr("Number Width:"), this), m_width,
+                        new QLabel(tr("Padding Char:"), this), m_padding,
+                        new QLabel(tr("base:"), this), m_base});
         AddRow(layout, {m_useFolder, m_folder});
-        AddRow(layout, {accept, reject});
-        setWindowTitle(VidorraQTMainWindow::tr("rename all image by page number"));
+        layout->addWidget(MakeOkCancel(this));
+        setWindowTitle(tr("rename all image by page number"));
         DressDialog(this, layout);
     }
 
@@ -116,39 +111,16 @@ QString TargetOf(const CGraphicsModule *module, const QJsonObject &settings)
 
 } // namespace
 
-void VidorraQTMainWindow::on_renameAllImageByPageNumber()
-{
-    const QList<CGraphicsModule *> modules = m_pMultiPageList->GetAllSelectedModule();
-    if (modules.isEmpty()) {
-        Tell("", tr("no file selected"));
-        return;
-    }
-    RenameDialog dialog(m_jsLastRename,
-                        ProposedFolder(m_jsCurrentRule["SavePath"].toString(), modules.size()));
-    while (dialog.exec() == QDialog::Accepted) {
-        QString error;
-        const int code =
-            RenameAllImage(m_pMultiPageList->GetAllSelectedModule(), dialog.Settings(), error);
-        if (code == 0) {
-            m_jsLastRename = dialog.Settings();
-            return;
-        }
-        Tell(
-            tr("Error"),
-            tr("rename failed, error code:%1\nerror message:%2").arg(QString::number(code), error));
-    }
-}
-
 // Everything that can be known beforehand is checked before the first file is touched.
-int VidorraQTMainWindow::RenameAllImage(QList<CGraphicsModule *> modules, QJsonObject jsSettings,
-                                        QString &strError)
+int RenameByPageNumber(const QList<CGraphicsModule *> &modules, const QJsonObject &jsSettings,
+                       QString &strError)
 {
     const auto refuse = [&strError](int code, const QString &why) {
         strError = why;
         return code;
     };
     if (modules.isEmpty() || jsSettings.isEmpty())
-        return refuse(-1, tr("parameter error"));
+        return refuse(-1, RenameDialog::tr("parameter error"));
     const QString name = jsSettings["name"].toString(kNumberPlace);
     const int width = jsSettings["number_width"].toInt(1);
     const int base = jsSettings["number_base"].toInt(10);
@@ -156,14 +128,13 @@ int VidorraQTMainWindow::RenameAllImage(QList<CGraphicsModule *> modules, QJsonO
     if (padding.isEmpty())
         padding = "0";
     if (!name.contains(kNumberPlace))
-        return refuse(-2, tr("No %1 found").arg(kNumberPlace));
+        return refuse(-2, RenameDialog::tr("No %1 found").arg(kNumberPlace));
     if (width < 1 || width > 20)
-        return refuse(-3, tr("number width error, value range[1,20]"));
-    if (!CSingleImageProThread::IsLegalFileName(name, 260) ||
-        !CSingleImageProThread::IsLegalFileName(padding, 260))
-        return refuse(-4, tr("illegal file name."));
+        return refuse(-3, RenameDialog::tr("number width error, value range[1,20]"));
+    if (!ZTool::IsLegalFileName(name, 260) || !ZTool::IsLegalFileName(padding, 260))
+        return refuse(-4, RenameDialog::tr("illegal file name."));
     if (base != 10 && base != 16)
-        return refuse(-5, tr("number base error:%1").arg(base));
+        return refuse(-5, RenameDialog::tr("number base error:%1").arg(base));
 
     const QString folder = jsSettings["save_path"].toString();
     if (!folder.isEmpty())
@@ -172,14 +143,37 @@ int VidorraQTMainWindow::RenameAllImage(QList<CGraphicsModule *> modules, QJsonO
     for (const CGraphicsModule *module : modules) {
         targets.append(TargetOf(module, jsSettings));
         if (QFile::exists(targets.last()))
-            return refuse(-6, tr("File name conflict, there is a file with the same name:%1")
-                                  .arg(targets.last()));
+            return refuse(
+                -6, RenameDialog::tr("File name conflict, there is a file with the same name:%1")
+                        .arg(targets.last()));
     }
     for (int i = 0; i < modules.size(); ++i) {
         const QString old = modules[i]->GetFileName();
         if (!modules[i]->Rename(targets[i]))
-            return refuse(-8, tr("Rename %1 to %2 failed.").arg(old, targets[i]));
+            return refuse(-8, RenameDialog::tr("Rename %1 to %2 failed.").arg(old, targets[i]));
     }
     strError = "ok";
     return 0;
+}
+
+void AskAndRename(CImageListWidget &list, const QString &strFolder, QJsonObject &jsSettings,
+                  QWidget &window)
+{
+    const int count = list.GetAllSelectedModule().size();
+    if (count == 0) {
+        Tell(&window, "", RenameDialog::tr("no file selected"));
+        return;
+    }
+    RenameDialog dialog(jsSettings, ProposedFolder(strFolder, count));
+    while (dialog.exec() == QDialog::Accepted) {
+        QString error;
+        const int code = RenameByPageNumber(list.GetAllSelectedModule(), dialog.Settings(), error);
+        if (code == 0) {
+            jsSettings = dialog.Settings();
+            return;
+        }
+        Tell(&window, RenameDialog::tr("Error"),
+             RenameDialog::tr("rename failed, error code:%1\nerror message:%2")
+                 .arg(QString::number(code), error));
+    }
 }

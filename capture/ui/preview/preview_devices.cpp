@@ -1,7 +1,7 @@
 #include "capture/ui/preview/preview_frame.h"
 
-#include "capture/base/app_log.h"
 #include "capture/base/gui_tool.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/camera/manager/video_manager_base.h"
 #include "capture/ui/preview/video_scene.h"
@@ -10,7 +10,6 @@
 
 #include <QCheckBox>
 #include <QComboBox>
-#include <QDebug>
 #include <QSignalBlocker>
 #include <QThread>
 #include <QToolButton>
@@ -50,8 +49,6 @@ void CVideoFrame::RefreshDeviceList(int *pStatuses)
 {
     const QString names[SLOT_COUNT] = {tr("DOC device"), tr("POR device"), tr("ADV device"),
                                        tr("POR-IR device"), tr("ADV-IR device")};
-    qDebug("[%d,%d,%d,%d,%d]", pStatuses[0], pStatuses[1], pStatuses[2], pStatuses[3],
-           pStatuses[4]);
     const QSignalBlocker blocker(m_pComboBoxDevice); // nothing starts here
     m_pComboBoxDevice->clear();
     for (int slot = 0; slot < SLOT_COUNT; ++slot)
@@ -79,7 +76,7 @@ void CVideoFrame::StartDevice(int iDeviceIdx)
     if (!ZQTGuiTool::GetComboBoxItemData(m_pComboBoxDevice, iDeviceIdx, slot) || slot < 0)
         slot = SLOT_DOC;
     if (!IsSlot(slot)) {
-        v4Log(QString("Error: unknown device index:%1").arg(slot), "StartDevice", __LINE__);
+        LogError(QString("unknown device index:%1").arg(slot));
         return;
     }
     if (slot == m_iCurrentDevice && m_pVideoThread->isRunning())
@@ -133,14 +130,13 @@ void CVideoFrame::on_newDeviceConnected()
 void CVideoFrame::on_deviceOpened(int iDeviceIdx, int iDeviceType)
 {
     ShowHighSpeedMode(iDeviceIdx);
-    if (AutoFocusAvailable(iDeviceType)) {
+    if (AutoFocusAvailable(iDeviceType) && ReadAutoFocus()) { // else the button could do nothing
         m_pBtnAutoFocus->show();
-        UpdateAutoFocusCheckBox();
         if (iDeviceType == 10 && !m_pCheckBoxAutoFocus->isChecked())
             m_pCheckBoxAutoFocus->click();
     }
     LayoutToolBar();
-    qDebug("device opened, index:%d, device type:%d", iDeviceIdx, iDeviceType);
+    LogNote(QString("device opened, index:%1, device type:%2").arg(iDeviceIdx).arg(iDeviceType));
     emit sg_deviceOpened(iDeviceIdx, iDeviceType);
 }
 
@@ -179,22 +175,43 @@ void CVideoFrame::RefreshResolutionList(int iDeviceIdx)
     int slot = -1;
     if (!ZQTGuiTool::GetComboBoxItemData(m_pComboBoxDevice, iDeviceIdx, slot) || slot < 0)
         return;
-    int row = 0;
+    FillResolutionList(slot);
+    if (IsHighSpeedOff(slot)) {
+        ShowPresentSize(slot); // the choice is kept for when it is on again
+        return;
+    }
+    const int usual = slot == SLOT_DOC ? 0 : m_pComboBoxResolution->findText(SizeText(640, 480));
+    SelectAgain(m_pComboBoxResolution, std::max(usual, 0));
+}
+
+void CVideoFrame::FillResolutionList(int iDeviceIdx)
+{
     {
         const QSignalBlocker blocker(m_pComboBoxResolution);
         m_pComboBoxResolution->clear();
         int width = 0, height = 0;
-        for (int i = 0; GetDeviceResolutions(slot, i, width, height); ++i)
+        for (int i = 0; GetDeviceResolutions(iDeviceIdx, i, width, height); ++i)
             m_pComboBoxResolution->addItem(SizeText(width, height));
         if (m_pComboBoxResolution->count() == 0) {
-            v4Log("Warning: can not find available resolution", "RefreshResolutionList", __LINE__);
+            LogWarning("can not find available resolution");
             m_pComboBoxResolution->addItem(m_pComboBoxResolution->toolTip());
-        } else if (slot != SLOT_DOC) {
-            row = std::max(m_pComboBoxResolution->findText(SizeText(640, 480)), 0);
         }
     }
     FitSelector(m_pComboBoxResolution);
-    SelectAgain(m_pComboBoxResolution, row);
+}
+
+// Asks nothing of the camera.
+void CVideoFrame::ShowPresentSize(int iDeviceIdx)
+{
+    int width = 0, height = 0;
+    const auto manager = CVideoManagerBase::GetInstance();
+    if (!manager || manager->GetResolution(iDeviceIdx, width, height) != 0)
+        return;
+    const QSignalBlocker blocker(m_pComboBoxResolution);
+    m_pComboBoxResolution->setCurrentIndex(
+        m_pComboBoxResolution->findText(SizeText(width, height)));
+    m_devices[iDeviceIdx].width = width;
+    m_devices[iDeviceIdx].height = height;
 }
 
 void CVideoFrame::SetResolution(int iResIdx)
@@ -251,33 +268,45 @@ void CVideoFrame::SelectDefaultResolution()
 
 void CVideoFrame::ShowHighSpeedMode(int iDeviceIdx)
 {
-    m_pCheckBoxHighSpeed->hide();
-    const auto manager = CVideoManagerBase::GetInstance();
-    if (!g_bEnableHignSpeedMode || !manager)
-        return;
-    const std::vector<int> types = manager->GetAvailableVideoType(iDeviceIdx);
-    if (types.empty())
-        return;
     int type = VIDEO_TYPE_MJPG;
-    manager->GetVideoType(iDeviceIdx, type);
-    if (type != VIDEO_TYPE_MJPG && type != VIDEO_TYPE_YUYV) {
-        v4Log(QString("unknown video type:%1").arg(type), "on_deviceOpened", __LINE__);
-        return;
+    std::vector<int> types;
+    const auto manager = CVideoManagerBase::GetInstance();
+    if (g_bEnableHignSpeedMode && manager) {
+        types = manager->GetAvailableVideoType(iDeviceIdx);
+        manager->GetVideoType(iDeviceIdx, type);
     }
+    const bool isKnown = type == VIDEO_TYPE_MJPG || type == VIDEO_TYPE_YUYV;
+    if (!isKnown)
+        LogError(QString("unknown video type:%1").arg(type));
     m_pCheckBoxHighSpeed->setChecked(type == VIDEO_TYPE_MJPG);
     m_pCheckBoxHighSpeed->setToolTip(type == VIDEO_TYPE_MJPG ? tr("MJPG") : tr("YUY2"));
     m_pCheckBoxHighSpeed->setEnabled(types.size() >= 2);
-    m_pCheckBoxHighSpeed->show();
+    m_pCheckBoxHighSpeed->setVisible(isKnown && !types.empty());
 }
 
+// Some cameras have only small pictures to offer without it: the list then says so, and captures
+// come in the size that the camera sends.
 void CVideoFrame::on_high_speed_mode()
 {
-    const bool wanted = m_pCheckBoxHighSpeed->isChecked();
+    const int slot = m_iCurrentDevice;
+    const int type = m_pCheckBoxHighSpeed->isChecked() ? VIDEO_TYPE_MJPG : VIDEO_TYPE_YUYV;
     const auto manager = CVideoManagerBase::GetInstance();
-    if (!manager ||
-        !manager->SetVideoType(m_iCurrentDevice, wanted ? VIDEO_TYPE_MJPG : VIDEO_TYPE_YUYV))
-        m_pCheckBoxHighSpeed->setChecked(!wanted);
-    m_pCheckBoxHighSpeed->setToolTip(m_pCheckBoxHighSpeed->isChecked() ? tr("MJPG") : tr("YUY2"));
+    if (manager && manager->SetVideoType(slot, type)) {
+        m_pVideoThread->GetResolutions();
+        FillResolutionList(slot);
+        ShowPresentSize(slot);
+        if (m_bDefaultResolutionPending)
+            SelectDefaultResolution();
+    }
+    ShowHighSpeedMode(slot); // a camera may refuse
+}
+
+bool CVideoFrame::IsHighSpeedOff(int iDeviceIdx)
+{
+    int type = VIDEO_TYPE_MJPG;
+    const auto manager = CVideoManagerBase::GetInstance();
+    return manager && manager->GetVideoType(iDeviceIdx, type) && type == VIDEO_TYPE_YUYV &&
+           manager->GetAvailableVideoType(iDeviceIdx).size() >= 2;
 }
 
 // The check box, which is never shown, holds whether the camera focuses by itself.
@@ -308,7 +337,7 @@ void CVideoFrame::onclick_autoFocus()
                 .arg(QString::number(slot), QString::number(value), QString::number(automatic));
     if (failure.isEmpty())
         return;
-    v4Log(failure, "onclick_autoFocus", __LINE__);
+    LogError(failure);
     m_pCheckBoxAutoFocus->setChecked(!automatic);
 }
 
@@ -321,10 +350,13 @@ void CVideoFrame::slotAutoFocusOnce()
     }
 }
 
-void CVideoFrame::UpdateAutoFocusCheckBox()
+// Whether the camera lets anybody touch its focus.
+bool CVideoFrame::ReadAutoFocus()
 {
     long value = 0, flags = 0;
     const auto manager = CVideoManagerBase::GetInstance();
-    if (manager && manager->GetCameraPara(m_iCurrentDevice, kFocus, value, flags))
-        m_pCheckBoxAutoFocus->setChecked(flags == 1);
+    if (!manager || !manager->GetCameraPara(m_iCurrentDevice, kFocus, value, flags))
+        return false;
+    m_pCheckBoxAutoFocus->setChecked(flags == 1);
+    return true;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "capture/ui/preview/cut_page_rect.h"
+#include "capture/base/rules/capture_rule.h"
+#include "capture/base/rules/cut_page_rect.h"
 
 #include <QColor>
 #include <QFont>
@@ -30,10 +31,10 @@ class CVideoFrame : public QFrame
 public:
     enum CutType
     {
-        CUT_FULL_IMAGE = 0,
-        CUT_AUTO = 1,
-        CUT_CUSTOM = 2,
-        CUT_BOOK = 3
+        CUT_FULL_IMAGE = ::CUT_NONE,
+        CUT_AUTO = ::CUT_AUTOMATIC,
+        CUT_CUSTOM = ::CUT_FIXED,
+        CUT_BOOK = ::CUT_BOOK
     };
 
     explicit CVideoFrame(QWidget *parent = nullptr);
@@ -66,6 +67,8 @@ public slots:
 
     // The newest frame at full size; false when no camera runs, true with an empty frame before the
     // first one. The pixels are shared with everybody: clone before drawing. From any thread.
+    // The camera sends no new frames: what it showed last is not to be captured.
+    bool HasStalled();
     bool CaptureImage(cv::Mat &frame);
     bool CaptureImage(QString strPath);
     bool CaptureImage(QPixmap &pixmap);
@@ -155,8 +158,11 @@ private:
     void ShowAutoCut(bool show);
     void ShowWholeFrame();
     void SelectDefaultResolution();
+    void FillResolutionList(int iDeviceIdx);
+    void ShowPresentSize(int iDeviceIdx);
     void ShowHighSpeedMode(int iDeviceIdx);
-    void UpdateAutoFocusCheckBox();
+    static bool IsHighSpeedOff(int iDeviceIdx);
+    bool ReadAutoFocus();
 
     CVideoThread *m_pVideoThread = nullptr;
     CCaltAutoCutRectThread *m_pAutoCutThread = nullptr;

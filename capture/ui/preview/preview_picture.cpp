@@ -1,8 +1,8 @@
 #include "capture/ui/preview/preview_frame.h"
 
 #include "capture/base/gui_tool.h"
-#include "capture/base/settings.h"
 #include "capture/camera/manager/video_manager_base.h"
+#include "capture/pipeline/ways_to_cut.h"
 #include "capture/ui/preview/auto_cut_thread.h"
 #include "capture/ui/preview/video_scene.h"
 #include "capture/ui/preview/video_thread.h"
@@ -21,7 +21,7 @@ void CVideoFrame::SetupMatrix()
 {
     m_pView->SetZoomValue(m_pZoomSlider->value());
     m_pView->SetupMatrix();
-    m_pVideoThread->SetViewScale(m_pView->GetScale() * devicePixelRatioF());
+    m_pVideoThread->SetView(m_pView->GetScale() * devicePixelRatioF(), m_pView->GetRotateAngle());
 }
 
 void CVideoFrame::Zoom(int iStep)
@@ -121,12 +121,8 @@ void CVideoFrame::RefreshCutType(int iDeviceIdx)
     {
         const QSignalBlocker blocker(m_pComboBoxCutType);
         m_pComboBoxCutType->clear();
-        m_pComboBoxCutType->addItem(tr("FullImage"), CUT_FULL_IMAGE);
-        if (isDocumentCamera)
-            m_pComboBoxCutType->addItem(tr("AutoCut"), CUT_AUTO);
-        m_pComboBoxCutType->addItem(tr("CustomCut"), CUT_CUSTOM);
-        if (isDocumentCamera && !g_bNoBookFlatten)
-            m_pComboBoxCutType->addItem(tr("BookFlatten"), CUT_BOOK);
+        for (const WayToCut &way : WaysToCut(isDocumentCamera))
+            m_pComboBoxCutType->addItem(way.Name(), way.cutType);
     }
     FitSelector(m_pComboBoxCutType);
     SetCutPageTypeAndUI(isDocumentCamera ? CUT_AUTO : CUT_FULL_IMAGE);
@@ -213,9 +209,14 @@ void CVideoFrame::EditCutRoi(bool bEdit)
 
 // ---- Captures
 
+bool CVideoFrame::HasStalled()
+{
+    return m_pVideoThread->HasStalled();
+}
+
 bool CVideoFrame::CaptureImage(cv::Mat &frame)
 {
-    if (!m_pVideoThread->isRunning())
+    if (!m_pVideoThread->isRunning() || m_pVideoThread->HasStalled())
         return false;
     frame = m_pVideoThread->GetBuffer();
     return true;

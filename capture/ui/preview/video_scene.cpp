@@ -71,30 +71,35 @@ void CVideoScene::Watch(CVideoThread *pVideoThread, CCaltAutoCutRectThread *pAut
 void CVideoScene::ShowOneFrame()
 {
     QPixmap pixmap;
-    QSize frameSize;
-    if (m_pVideoThread && m_pVideoThread->GetPixmap(pixmap, &frameSize))
-        ShowPicture(std::move(pixmap), frameSize);
+    CVideoThread::Place place;
+    if (m_pVideoThread && m_pVideoThread->GetPixmap(pixmap, &place))
+        ShowPicture(std::move(pixmap), place.frameSize, place.toFrame);
 }
 
 void CVideoScene::ShowPixmap(QPixmap pixmap)
 {
     const QSize size = pixmap.size();
-    ShowPicture(std::move(pixmap), size);
+    ShowPicture(std::move(pixmap), size, {});
 }
 
 // A reduced picture takes the place of the whole frame.
-void CVideoScene::ShowPicture(QPixmap pixmap, QSize frameSize)
+void CVideoScene::ShowPicture(QPixmap pixmap, QSize frameSize, const QTransform &toFrame)
 {
     if (pixmap.isNull())
         return;
-    m_pPixmapItem->setTransform(QTransform::fromScale(
-        double(frameSize.width()) / pixmap.width(), double(frameSize.height()) / pixmap.height()));
+    m_pPixmapItem->setTransform(toFrame);
     m_pPixmapItem->setPixmap(std::move(pixmap));
     if (frameSize == m_lastPictureSize)
         return;
     m_lastPictureSize = frameSize;
     setSceneRect(QRectF(QPointF(0, 0), frameSize));
     emit SendPixmapSizeChangedMsg();
+}
+
+QRectF CVideoScene::GetHiddenArea() const
+{
+    const QPixmap picture = m_pPixmapItem->pixmap();
+    return picture.isNull() || picture.hasAlphaChannel() ? QRectF() : sceneRect();
 }
 
 // ---- What lies over the picture

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/ui/preview/cut_page_rect.h"
+#include "capture/base/rules/cut_page_rect.h"
 
 #include <QGraphicsPixmapItem>
 #include <QGraphicsScene>
@@ -51,6 +51,9 @@ public:
     void SetTextFont(QFont &font);
     void SetTextColor(QColor &color);
 
+    // Where nothing behind the picture can be seen. Frames hide what lies there, messages don't.
+    QRectF GetHiddenArea() const;
+
     // The picture as it is shown.
     bool CaptureImage(QString strPath);
     bool CaptureImage(QPixmap &pixmap);
@@ -79,7 +82,7 @@ private slots:
     void ShowAutoCutRect();
 
 private:
-    void ShowPicture(QPixmap pixmap, QSize frameSize);
+    void ShowPicture(QPixmap pixmap, QSize frameSize, const QTransform &toFrame);
 
     enum TextState
     {

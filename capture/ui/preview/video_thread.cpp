@@ -1,9 +1,11 @@
 #include "capture/ui/preview/video_thread.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/log.h"
+#include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/camera/manager/video_manager_base.h"
+#include "capture/pipeline/guarded.h"
 
 #include <QElapsedTimer>
 #include <algorithm>
@@ -15,34 +17,40 @@ namespace
 constexpr int kWaitForFrame = 100;       // ms; also the longest that Stop waits for a silent camera
 constexpr int kPatienceForFirst = 12000; // ms; some cameras take that long to start
 constexpr int kPatienceForNext = 5000;
+constexpr int kOldestForCapture = 1000;
 
 bool IsSame(const timeval &a, const timeval &b)
 {
     return a.tv_sec == b.tv_sec && a.tv_usec == b.tv_usec;
 }
 
-// In the screen's own format, so that nobody has to convert it again. Strip by strip: OpenCV would
-// wake all cores for so little work, at several times the price.
-QImage PictureForScreen(const cv::Mat &frame, int reduction)
+// Qt shows the pixels themselves, and lets go of them when it is done.
+QImage ShareWithQt(const cv::Mat &picture)
 {
-    constexpr int kStripRows = 16;
-    QImage image(frame.cols / reduction, frame.rows / reduction, QImage::Format_RGB32);
-    if (image.isNull())
-        return image;
-    cv::Mat pixels(image.height(), image.width(), CV_8UC4, image.bits(),
-                   size_t(image.bytesPerLine()));
-    cv::Mat reduced;
-    for (int row = 0; row < pixels.rows; row += kStripRows) {
-        const cv::Range rows(row, std::min(row + kStripRows, pixels.rows));
-        cv::Mat strip = frame(cv::Range(rows.start * reduction, rows.end * reduction),
-                              cv::Range(0, pixels.cols * reduction));
-        if (reduction > 1) {
-            cv::resize(strip, reduced, cv::Size(pixels.cols, rows.size()), 0, 0, cv::INTER_AREA);
-            strip = reduced;
-        }
-        cv::cvtColor(strip, pixels.rowRange(rows), cv::COLOR_BGR2BGRA);
-    }
-    return image;
+    auto *share = new cv::Mat(picture);
+    return QImage(
+        share->data, share->cols, share->rows, int(share->step), QImage::Format_RGB32,
+        [](void *pointer) { delete static_cast<cv::Mat *>(pointer); }, share);
+}
+
+// Clockwise. A view that turns the picture itself takes many times longer.
+void Turn(const cv::Mat &picture, int angle, cv::Mat &turned)
+{
+    cv::rotate(picture, turned,
+               angle == 90    ? cv::ROTATE_90_CLOCKWISE
+               : angle == 180 ? cv::ROTATE_180
+                              : cv::ROTATE_90_COUNTERCLOCKWISE);
+}
+
+QTransform ToFrame(QSize picture, int angle, QSize frame)
+{
+    const QSize turnedFrame = angle % 180 == 0 ? frame : frame.transposed();
+    return QTransform()
+        .translate(frame.width() / 2.0, frame.height() / 2.0)
+        .rotate(-angle)
+        .scale(double(turnedFrame.width()) / picture.width(),
+               double(turnedFrame.height()) / picture.height())
+        .translate(-picture.width() / 2.0, -picture.height() / 2.0);
 }
 
 } // namespace
@@ -51,7 +59,7 @@ CVideoThread::CVideoThread(int iDeviceIdx)
     : m_pVideoManager(CVideoManagerBase::GetInstance()), m_iDeviceIdx(iDeviceIdx)
 {
     if (!m_pVideoManager)
-        v4Log("No Video Instance, Exit", "CVideoThread", __LINE__);
+        LogError("No Video Instance, Exit");
     else
         CheckDevice();
 }
@@ -65,8 +73,14 @@ void CVideoThread::Start()
 {
     if (isRunning())
         return;
+    {
+        QMutexLocker locker(&m_lockFrame); // nobody may take the last run's frame for this one's
+        m_picture = QImage();
+        ForgetFrame();
+    }
     ++m_iRun;
     m_iStatus = PREVIEW_OPEN;
+    m_strMessageEnding = LanguageOf(g_iLanguage).pictureEnding;
     m_bRunning = true;
     start();
 }
@@ -91,28 +105,51 @@ void CVideoThread::ResetVideo(int iDeviceIdx)
 
 cv::Mat CVideoThread::GetBuffer()
 {
-    QMutexLocker locker(&m_lockFrame);
-    return m_frame;
+    cv::Mat whole;
+    Guarded("GetBuffer", [&] {
+        QMutexLocker locker(&m_lockFrame);
+        const ImageBuffer frame = m_frame;
+        locker.unlock();
+        whole = DecodeFrame(frame);
+    });
+    return whole;
 }
 
-bool CVideoThread::GetPixmap(QPixmap &pixmap, QSize *pFrameSize)
+cv::Mat CVideoThread::GetReducedFrame(int &reduction)
+{
+    QMutexLocker locker(&m_lockFrame);
+    reduction = m_iFrameReduction;
+    return m_reducedFrame;
+}
+
+bool CVideoThread::HasStalled()
+{
+    QMutexLocker locker(&m_lockFrame);
+    return m_frame.length > 0 && m_sinceFrame.hasExpired(kOldestForCapture);
+}
+
+bool CVideoThread::GetPixmap(QPixmap &pixmap, Place *pPlace)
 {
     m_lockFrame.lock();
     QImage picture = m_picture;
-    const QSize frameSize = m_frameSize;
+    const Place place = m_place;
     m_lockFrame.unlock();
     if (picture.isNull())
         return false;
-    if (pFrameSize)
-        *pFrameSize = frameSize;
+    if (pPlace)
+        *pPlace = place;
     pixmap = QPixmap::fromImage(std::move(picture));
     return true;
 }
 
 // Never smaller than on the screen.
-void CVideoThread::SetViewScale(double scale)
+void CVideoThread::SetView(double scale, int angle)
 {
-    m_iReduction = scale > 0 ? std::clamp(int(1 / scale), 1, 8) : 1;
+    int reduction = 8;
+    while (reduction > 1 && reduction * scale > 1)
+        reduction /= 2;
+    m_iAngle = angle;
+    m_iReduction = reduction;
 }
 
 // ---- What the cameras offer
@@ -135,10 +172,7 @@ bool CVideoThread::GetResolutions()
         return false;
     for (int slot = 0; slot < SLOT_COUNT; ++slot) {
         m_resolutions[slot].clear();
-        std::vector<tagResolution> sizes;
-        if (m_pVideoManager->GetResolutions(slot, sizes) != 0)
-            continue;
-        for (const tagResolution &size : sizes)
+        for (const tagResolution &size : m_pVideoManager->GetSizesOfVideoType(slot))
             InsertToResolutionList(size, m_resolutions[slot], true);
     }
     return true;
@@ -204,11 +238,6 @@ void CVideoThread::run()
 {
     if (!m_pVideoManager)
         return;
-    m_lockFrame.lock();
-    m_picture = QImage();
-    m_frame = cv::Mat();
-    m_lockFrame.unlock();
-
     const int status = ShowCamera(m_iDeviceIdx);
     m_iStatus = status;
     CloseAllDevice();
@@ -262,7 +291,7 @@ int CVideoThread::ShowFrames(int slot)
         m_pVideoManager->WaitForFrame(slot, last, kWaitForFrame);
         timeval taken = {0, 0};
         if (!m_pVideoManager->GetFrameTime(slot, taken)) {
-            v4Log("DEVICE_OPEN_ERROR 1", "run", __LINE__);
+            LogError("the camera has stopped");
             return PREVIEW_OPEN_ERROR;
         }
         const bool isStarting = IsSame(taken, timeval{0, 0});
@@ -271,12 +300,12 @@ int CVideoThread::ShowFrames(int slot)
             buffer.length > 0) {
             last = buffer.timestamp;
             silence.restart();
-            Publish(DecodeFrame(buffer));
+            Guarded("Publish", [&] { Publish(buffer); });
             continue;
         }
         if (silence.elapsed() >= (isStarting ? kPatienceForFirst : kPatienceForNext)) {
             QMutexLocker locker(&m_lockFrame);
-            m_frame = cv::Mat();
+            ForgetFrame();
             return PREVIEW_OPEN_ERROR;
         }
         if (isStarting && !showsOpening) {
@@ -287,32 +316,50 @@ int CVideoThread::ShowFrames(int slot)
     return PREVIEW_OPEN;
 }
 
-// A damaged frame is simply left out.
-void CVideoThread::Publish(cv::Mat frame)
+// A damaged frame is simply left out. Takes the frame's bytes and gives old memory back for them.
+void CVideoThread::Publish(ImageBuffer &frame)
 {
-    if (frame.empty())
+    const int reduction = m_iReduction, angle = m_iAngle;
+    cv::Mat &memory = m_memory.Take();
+    const cv::Size size = DecodeForScreen(frame, reduction, memory);
+    if (size.empty())
         return;
-    const QSize size(frame.cols, frame.rows);
-    QImage picture = PictureForScreen(frame, m_iReduction);
+    const cv::Mat reduced = memory;
+    cv::Mat shown = reduced;
+    if (angle != 0) {
+        cv::Mat &turned = m_memory.Take();
+        Turn(reduced, angle, turned);
+        shown = turned;
+    }
     m_lockFrame.lock();
-    std::swap(m_frame, frame); // the old one is freed after the lock
+    m_frame.Swap(frame);
+    m_reducedFrame = reduced;
+    m_iFrameReduction = reduction;
+    m_sinceFrame.start();
     m_lockFrame.unlock();
-    ShowPicture(std::move(picture), size);
+    const QSize frameSize(size.width, size.height);
+    ShowPicture(ShareWithQt(shown),
+                {frameSize, ToFrame({shown.cols, shown.rows}, angle, frameSize)});
     emit newFrame();
+}
+
+void CVideoThread::ForgetFrame()
+{
+    m_frame.length = 0;
+    m_reducedFrame.release();
 }
 
 void CVideoThread::ShowStatusPicture(const char *name)
 {
-    const char *ending = g_iLanguage == 2 ? "_tc" : g_iLanguage == 3 ? "_en" : "";
-    const QImage picture(SkinPicture(QString::fromLatin1(name) + ending));
-    ShowPicture(picture, picture.size());
+    const QImage picture(SkinPicture(name + m_strMessageEnding));
+    ShowPicture(picture, {picture.size(), {}});
 }
 
-void CVideoThread::ShowPicture(QImage picture, QSize frameSize)
+void CVideoThread::ShowPicture(QImage picture, const Place &place)
 {
     m_lockFrame.lock();
     std::swap(m_picture, picture);
-    m_frameSize = frameSize;
+    m_place = place;
     m_lockFrame.unlock();
     emit newPixmap();
 }

@@ -2,13 +2,16 @@
 
 #include "capture/camera/camera_records.h"
 #include "capture/camera/device/image_buffer.h"
+#include "capture/ui/preview/picture_memory.h"
 
+#include <QElapsedTimer>
 #include <QImage>
 #include <QList>
 #include <QMutex>
 #include <QPixmap>
 #include <QSharedPointer>
 #include <QThread>
+#include <QTransform>
 #include <atomic>
 #include <functional>
 #include <opencv2/core.hpp>
@@ -30,9 +33,9 @@ enum PreviewStatus
 // anywhere. Each Start is a run of its own: what a run reports after the next one has started is
 // dropped.
 //
-// A frame is decoded once and made ready for the screen once, outside the lock and no larger than
-// the screen shows it, and handed over without a copy. Whoever is slower than the camera simply
-// gets the newest one.
+// Each frame is decoded no larger than the screen shows it, into memory that serves again and
+// again, and handed over without a copy. It is decoded whole only for whoever asks, which few
+// frames live to see. Whoever is slower than the camera simply gets the newest one.
 class CVideoThread : public QThread
 {
     Q_OBJECT
@@ -47,13 +50,24 @@ public:
     int GetDeviceStatus() const { return m_iStatus; } // PreviewStatus
     void ResetVideo(int iDeviceIdx);                  // the slot of the next Start
 
-    // The newest frame, blue, green and red; empty before the first. Its pixels are shared and must
-    // not be written.
+    // The newest frame whole, blue, green and red; empty before the first. Decoded for this call,
+    // in the caller's time.
     cv::Mat GetBuffer();
-    // The newest frame or status picture for the screen; false before the first. A frame may come
-    // reduced: its own size is told beside it.
-    bool GetPixmap(QPixmap &pixmap, QSize *pFrameSize = nullptr);
-    void SetViewScale(double scale); // screen pixels for each pixel of a frame
+    // The newest frame as the screen gets it, of four bytes a pixel, and how many times smaller it
+    // is than the whole one. Its pixels are shared and must not be written.
+    cv::Mat GetReducedFrame(int &reduction);
+    // The newest frame is old: it may show what lay there before.
+    bool HasStalled();
+    // The newest frame or status picture for the screen; false before the first. A frame comes
+    // reduced and turned as the view shows it: how it lies in the whole frame is told beside it.
+    struct Place
+    {
+        QSize frameSize;
+        QTransform toFrame; // from the picture's pixels to the frame's
+    };
+    bool GetPixmap(QPixmap &pixmap, Place *pPlace = nullptr);
+    // Screen pixels for each pixel of a frame, and quarter turns in degrees.
+    void SetView(double scale, int angle);
 
     // Looks for cameras again; false when there is none.
     bool CheckDevice();
@@ -82,9 +96,10 @@ private:
     int ShowCamera(int slot); // how it ended
     int ShowFrames(int slot);
     bool ApplyResolution(int slot);
-    void Publish(cv::Mat frame);
+    void Publish(ImageBuffer &frame);
+    void ForgetFrame(); // with the lock held
     void ShowStatusPicture(const char *name);
-    void ShowPicture(QImage picture, QSize frameSize);
+    void ShowPicture(QImage picture, const Place &place);
     void Report(std::function<void()> emitSignal);
 
     std::atomic<bool> m_bRunning{false};
@@ -92,14 +107,20 @@ private:
     std::atomic<int> m_iDeviceIdx;
     std::atomic<int> m_iStatus{PREVIEW_NOT_FOUND};
     std::atomic<int> m_iRun{0}; // counts the runs
+    QString m_strMessageEnding; // of the status pictures, in the language of the run's start
 
     std::atomic<int> m_iReduction{1}; // the screen gets every frame that many times smaller
+    std::atomic<int> m_iAngle{0};     // and turned by this
+    PictureMemory m_memory;           // frame thread only
 
-    QMutex m_lockFrame; // guards the four below
+    QMutex m_lockFrame; // guards the seven below
     QSize m_wantedSizes[5];
-    cv::Mat m_frame;
+    ImageBuffer m_frame; // as the camera sent it; its length is 0 while there is none
+    cv::Mat m_reducedFrame;
+    int m_iFrameReduction = 1;
+    QElapsedTimer m_sinceFrame;
     QImage m_picture;
-    QSize m_frameSize; // of what the picture shows
+    Place m_place; // of the picture
 
     QList<tagResolution> m_resolutions[5]; // interface's thread only, largest area first
 };

@@ -30,6 +30,7 @@ public slots:
     void CalculateScale(); // finds the minimum anew
 
 protected:
+    void drawBackground(QPainter *painter, const QRectF &rect) override;
     void wheelEvent(QWheelEvent *event) override;
 
 private:

@@ -6,8 +6,8 @@ ZBaseSettingWidget::ZBaseSettingWidget(QWidget *parent) : QWidget(parent) {}
 
 ZBaseSettingWidget::~ZBaseSettingWidget() = default;
 
-void ZBaseSettingWidget::TakeIndex(QJsonObject &section, const char *key, const QComboBox *box)
+void ZBaseSettingWidget::TakeIndex(int &value, const QComboBox *box)
 {
     if (box->currentIndex() >= 0)
-        section[key] = box->currentIndex();
+        value = box->currentIndex();
 }

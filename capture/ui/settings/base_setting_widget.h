@@ -23,7 +23,7 @@ public:
 protected:
     // Stores the selected entry. A stored value that the box doesn't offer leaves the box empty,
     // and stays as it was until the user selects something.
-    static void TakeIndex(QJsonObject &section, const char *key, const QComboBox *box);
+    static void TakeIndex(int &value, const QComboBox *box);
 
     QJsonObject m_jsRules;
 };

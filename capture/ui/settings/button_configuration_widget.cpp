@@ -1,10 +1,13 @@
 #include "capture/ui/settings/button_configuration_widget.h"
 
-#include "capture/base/app_log.h"
 #include "capture/base/gui_tool.h"
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/base/widgets/file_path_selector.h"
 #include "capture/base/ztool.h"
+#include "capture/pipeline/file_formats.h"
+#include "capture/pipeline/naming_rules.h"
+#include "capture/pipeline/ways_to_cut.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -31,21 +34,6 @@ enum Device
     Document = 0,
     Portrait = 1
 };
-enum CutType
-{
-    FullImage = 0,
-    AutoCut = 1,
-    CustomCut = 2,
-    BookFlatten = 3
-};
-enum FileType
-{
-    Jpg = 0,
-    Bmp = 1,
-    Tif = 2,
-    Pdf = 3
-};
-constexpr int kCustomName = 2;
 
 } // namespace
 
@@ -112,13 +100,15 @@ void CButtonConfigurationWidget::SetupNaming(QGridLayout *layout, int row)
     m_pPrefix->setMaximumWidth(128);
     m_pPrefix->setToolTip(tr("File name prefix"));
     m_pFileNameRule = new QComboBox(this);
-    m_pFileNameRule->addItems({tr("creatingindex"), tr("timestamp"), tr("custom")});
+    m_pFileNameRule->addItems(NamesOfNamingRules());
     m_pFileNameRule->setToolTip(tr("Choose File Namimg Rule"));
     m_pFileType = new QComboBox(this);
-    m_pFileType->addItems({".jpg", ".bmp", ".tif", ".pdf", ".png"});
+    for (const FileFormat &format : FileFormats())
+        if (format.Is(FileFormat::OFFERED))
+            m_pFileType->addItem(QString(".") + format.suffix, format.number);
     m_pFileType->setToolTip(tr("Choose File Type"));
     m_pJpgQuality = new QSlider(Qt::Horizontal, this);
-    m_pJpgQuality->setRange(20, 100);
+    m_pJpgQuality->setRange(OutputRule::kJpegQuality.lowest, CaptureRule::kJpegQuality.highest);
     m_pJpgQuality->setToolTip(tr("set .jpg image quality"));
     m_pJpgQualityValue = new QLabel(this);
 
@@ -186,33 +176,32 @@ void CButtonConfigurationWidget::SetRules(QJsonObject rules)
 {
     if (rules.isEmpty())
         return;
-    m_jsRules = rules;
-    m_iDeviceIdx = rules["DeviceIdx"].toInt();
-    m_strIcon = rules["icon"].toString();
+    m_rule = FromJson<CaptureRule>(rules);
+    m_rule.device = qMax(m_rule.device, int(Document));
 
-    m_pName->setText(rules["name"].toString());
-    m_pToolTip->setPlainText(rules["tooltip"].toString());
-    m_pIcon->setIcon(QIcon(m_strIcon));
-    m_pColorMode->setCurrentIndex(rules["SetColorMode"].toInt());
-    m_pDocumentType->setCurrentIndex(rules["DocumentType"].toInt());
-    m_pRecognizeBarcode->setChecked(rules["RecognizeBarcode"].toBool());
-    m_pReduceShadow->setChecked(rules["ReduceShadow"].toBool());
-    m_pUseOcr->setChecked(rules["UseOCR"].toBool());
-    m_pRemoveBlackEdge->setChecked(rules["RemoveBlackEdge"].toBool());
-    m_pRectCorrect->setChecked(rules["RectCorrect"].toBool());
-    m_pCardMerge->setChecked(rules["CardMerge"].toBool());
-    m_pBookPaging->setChecked(rules["BookPaging"].toBool());
-    m_pUseWaterMark->setChecked(rules["UseWaterMark"].toBool());
-    m_pSavePath->setText(rules["SavePath"].toString());
+    m_pName->setText(m_rule.name);
+    m_pToolTip->setPlainText(m_rule.tip);
+    m_pIcon->setIcon(QIcon(m_rule.icon));
+    m_pColorMode->setCurrentIndex(m_rule.colorMode);
+    m_pDocumentType->setCurrentIndex(m_rule.documentType);
+    m_pRecognizeBarcode->setChecked(m_rule.readBarcodes);
+    m_pReduceShadow->setChecked(m_rule.reduceShadow);
+    m_pUseOcr->setChecked(m_rule.useOcr);
+    m_pRemoveBlackEdge->setChecked(m_rule.removeBlackEdge);
+    m_pRectCorrect->setChecked(m_rule.correctRectangle);
+    m_pCardMerge->setChecked(m_rule.mergeCards);
+    m_pBookPaging->setChecked(m_rule.splitBook);
+    m_pUseWaterMark->setChecked(m_rule.useWatermark);
+    m_pSavePath->setText(m_rule.folder);
     m_pSavePath->setToolTip(m_pSavePath->text());
-    m_pFileType->setCurrentIndex(rules["FileType"].toInt());
-    m_pJpgQuality->setValue(rules["JpgQuality"].toInt(90));
-    m_pFileNameRule->setCurrentIndex(rules["FileNameRule"].toInt());
-    m_pPrefix->setText(rules["FileNamePrefix"].toString());
+    m_pFileType->setCurrentIndex(m_pFileType->findData(m_rule.fileType));
+    m_pJpgQuality->setValue(m_rule.jpegQuality);
+    m_pFileNameRule->setCurrentIndex(m_rule.nameRule);
+    m_pPrefix->setText(m_rule.namePrefix);
 
-    FillCutTypes(rules["SetCutPageType"].toInt());
-    m_pSwitches->setEnabled(m_iDeviceIdx == Document);
-    m_pDocumentType->setEnabled(m_iDeviceIdx == Document);
+    FillCutTypes(m_rule.cutType);
+    m_pSwitches->setEnabled(m_rule.device == Document);
+    m_pDocumentType->setEnabled(m_rule.device == Document);
     // A dark skin's disabled text is hard to read.
     m_pDocumentType->setToolTip(m_pDocumentType->isEnabled() ? tr("Choose Document Type")
                                                              : m_pDocumentType->currentText());
@@ -225,15 +214,11 @@ void CButtonConfigurationWidget::SetRules(QJsonObject rules)
 void CButtonConfigurationWidget::FillCutTypes(int cutType)
 {
     m_pCutType->clear();
-    if (m_iDeviceIdx == Document || m_iDeviceIdx == Portrait) {
-        m_pCutType->addItem(tr("FullImage"), FullImage);
-        if (m_iDeviceIdx == Document)
-            m_pCutType->addItem(tr("AutoCut"), AutoCut);
-        m_pCutType->addItem(tr("CustomCut"), CustomCut);
-        if (m_iDeviceIdx == Document && !g_bNoBookFlatten)
-            m_pCutType->addItem(tr("BookFlatten"), BookFlatten);
+    if (m_rule.device == Document || m_rule.device == Portrait) {
+        for (const WayToCut &way : WaysToCut(m_rule.device == Document))
+            m_pCutType->addItem(way.Name(), way.cutType);
     } else {
-        v4Log("error: an unknow device index.", "SetRules", __LINE__);
+        LogError("an unknow device index.");
     }
     int index = 0;
     ZQTGuiTool::SetComboBoxIndexByData(m_pCutType, cutType, index);
@@ -242,26 +227,25 @@ void CButtonConfigurationWidget::FillCutTypes(int cutType)
 bool CButtonConfigurationWidget::GetRules(QJsonObject &rules)
 {
     TakePrefix();
-    m_jsRules["DeviceIdx"] = m_iDeviceIdx;
-    m_jsRules["name"] = m_pName->text();
-    m_jsRules["tooltip"] = m_pToolTip->toPlainText();
-    m_jsRules["icon"] = m_strIcon;
-    m_jsRules["SetCutPageType"] = m_pCutType->currentData().toInt();
-    TakeIndex(m_jsRules, "SetColorMode", m_pColorMode);
-    TakeIndex(m_jsRules, "DocumentType", m_pDocumentType);
-    TakeIndex(m_jsRules, "FileType", m_pFileType);
-    TakeIndex(m_jsRules, "FileNameRule", m_pFileNameRule);
-    m_jsRules["RecognizeBarcode"] = m_pRecognizeBarcode->isChecked();
-    m_jsRules["ReduceShadow"] = m_pReduceShadow->isChecked();
-    m_jsRules["UseOCR"] = m_pUseOcr->isChecked();
-    m_jsRules["BookPaging"] = m_pBookPaging->isChecked();
-    m_jsRules["UseWaterMark"] = m_pUseWaterMark->isChecked();
-    m_jsRules["RemoveBlackEdge"] = m_pRemoveBlackEdge->isChecked();
-    m_jsRules["RectCorrect"] = m_pRectCorrect->isChecked();
-    m_jsRules["CardMerge"] = m_pCardMerge->isChecked();
-    m_jsRules["SavePath"] = m_pSavePath->text();
-    m_jsRules["JpgQuality"] = m_pJpgQuality->value();
-    rules = m_jsRules;
+    m_rule.name = m_pName->text();
+    m_rule.tip = m_pToolTip->toPlainText();
+    m_rule.cutType = m_pCutType->currentData().toInt();
+    TakeIndex(m_rule.colorMode, m_pColorMode);
+    TakeIndex(m_rule.documentType, m_pDocumentType);
+    if (m_pFileType->currentIndex() >= 0) // else the list doesn't offer what is stored
+        m_rule.fileType = m_pFileType->currentData().toInt();
+    TakeIndex(m_rule.nameRule, m_pFileNameRule);
+    m_rule.readBarcodes = m_pRecognizeBarcode->isChecked();
+    m_rule.reduceShadow = m_pReduceShadow->isChecked();
+    m_rule.useOcr = m_pUseOcr->isChecked();
+    m_rule.splitBook = m_pBookPaging->isChecked();
+    m_rule.useWatermark = m_pUseWaterMark->isChecked();
+    m_rule.removeBlackEdge = m_pRemoveBlackEdge->isChecked();
+    m_rule.correctRectangle = m_pRectCorrect->isChecked();
+    m_rule.mergeCards = m_pCardMerge->isChecked();
+    m_rule.folder = m_pSavePath->text();
+    m_rule.jpegQuality = m_pJpgQuality->value();
+    rules = ToJson(m_rule);
     return true;
 }
 
@@ -269,12 +253,12 @@ bool CButtonConfigurationWidget::GetRules(QJsonObject &rules)
 void CButtonConfigurationWidget::TakePrefix()
 {
     const QString prefix = m_pPrefix->text();
-    const bool isUsed = m_pFileNameRule->currentIndex() != kCustomName && !prefix.isEmpty();
+    const bool isUsed = m_pFileNameRule->currentIndex() != CUSTOM_NAME && !prefix.isEmpty();
     if (!isUsed || IsLegalFileName(prefix)) {
-        m_jsRules["FileNamePrefix"] = prefix;
+        m_rule.namePrefix = prefix;
         return;
     }
-    m_pPrefix->setText(m_jsRules["FileNamePrefix"].toString());
+    m_pPrefix->setText(m_rule.namePrefix);
     QMessageBox::warning(nullptr, tr("warning"),
                          tr("the file prefix string contains illegal char such '\\/:*?\"<>|%'.\n"
                             "please try again."),
@@ -289,30 +273,32 @@ bool CButtonConfigurationWidget::IsLegalFileName(QString name)
 void CButtonConfigurationWidget::on_cutTypeChanged(int idx)
 {
     const int cutType = m_pCutType->itemData(idx).toInt();
-    m_pBookPaging->setEnabled(cutType == BookFlatten);
-    m_pRemoveBlackEdge->setEnabled(cutType == AutoCut);
-    m_pRectCorrect->setEnabled(cutType == AutoCut);
+    m_pBookPaging->setEnabled(cutType == CUT_BOOK);
+    m_pRemoveBlackEdge->setEnabled(cutType == CUT_AUTOMATIC);
+    m_pRectCorrect->setEnabled(cutType == CUT_AUTOMATIC);
 }
 
 void CButtonConfigurationWidget::on_fileNameTypeChanged(int idx)
 {
-    m_pPrefix->setEnabled(idx != kCustomName);
+    m_pPrefix->setEnabled(idx != CUSTOM_NAME);
 }
 
 void CButtonConfigurationWidget::on_fileTypeChanged(int idx)
 {
-    if (g_iOcrEngine == 1 && idx > Bmp)
-        m_pUseOcr->setChecked(false);
     EnableForFileType(idx);
+    if (!m_pUseOcr->isEnabled())
+        m_pUseOcr->setChecked(false);
 }
 
 void CButtonConfigurationWidget::EnableForFileType(int idx)
 {
-    m_pJpgQuality->setEnabled(idx == Jpg);
-    m_pJpgQualityValue->setEnabled(idx == Jpg);
-    m_pCardMerge->setEnabled(idx != Tif && idx != Pdf);
+    const FileFormat *format = FormatOfNumber(m_pFileType->itemData(idx).toInt());
+    const auto is = [format](FileFormat::Use use) { return format && format->Is(use); };
+    m_pJpgQuality->setEnabled(is(FileFormat::HAS_QUALITY));
+    m_pJpgQualityValue->setEnabled(is(FileFormat::HAS_QUALITY));
+    m_pCardMerge->setEnabled(is(FileFormat::CARD_SIDE));
     if (g_iOcrEngine == 1)
-        m_pUseOcr->setEnabled(idx == Jpg || idx == Bmp);
+        m_pUseOcr->setEnabled(is(FileFormat::READ_AT_ONCE));
 }
 
 void CButtonConfigurationWidget::on_colorModeChanged(int) {}
@@ -334,7 +320,7 @@ void CButtonConfigurationWidget::onclick_functionSwitch()
 void CButtonConfigurationWidget::onclick_changeIcon()
 {
     QString folder = ".";
-    const QString stored = m_jsRules["icon"].toString();
+    const QString &stored = m_rule.icon;
     if (!stored.isEmpty() && !stored.startsWith(':') && QFileInfo(stored).dir().exists())
         folder = QFileInfo(stored).path();
 
@@ -345,7 +331,7 @@ void CButtonConfigurationWidget::onclick_changeIcon()
             return;
         folder = QFileInfo(path).path();
         if (IsUsableIcon(path)) {
-            m_strIcon = path;
+            m_rule.icon = path;
             m_pIcon->setIcon(QIcon(path));
             return;
         }

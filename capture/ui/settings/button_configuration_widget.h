@@ -1,5 +1,6 @@
 #pragma once
 
+#include "capture/base/rules/capture_rule.h"
 #include "capture/ui/settings/base_setting_widget.h"
 
 class QCheckBox;
@@ -48,8 +49,7 @@ private:
     void TakePrefix();
     bool IsUsableIcon(const QString &path);
 
-    int m_iDeviceIdx = 0;
-    QString m_strIcon;
+    CaptureRule m_rule;
 
     QLineEdit *m_pName = nullptr;
     QTextEdit *m_pToolTip = nullptr;

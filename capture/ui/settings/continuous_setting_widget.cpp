@@ -1,23 +1,12 @@
 #include "capture/ui/settings/continuous_setting_widget.h"
 
+#include "capture/base/rules/shared_settings.h"
+
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QIntValidator>
 #include <QLabel>
 #include <QLineEdit>
-
-namespace
-{
-
-constexpr int kShortest = 1; // seconds
-constexpr int kLongest = 60;
-
-int ClampInterval(int seconds)
-{
-    return qBound(kShortest, seconds, kLongest);
-}
-
-} // namespace
 
 ZContinuousSettingWidget::ZContinuousSettingWidget(QJsonObject rules, QWidget *parent)
     : ZBaseSettingWidget(parent)
@@ -31,7 +20,8 @@ ZContinuousSettingWidget::~ZContinuousSettingWidget() = default;
 void ZContinuousSettingWidget::SetupUI()
 {
     m_pInterval = new QLineEdit(this);
-    m_pInterval->setValidator(new QIntValidator(kShortest, kLongest, m_pInterval));
+    m_pInterval->setValidator(
+        new QIntValidator(TimedShots::kSeconds.lowest, TimedShots::kSeconds.highest, m_pInterval));
     m_pInterval->setToolTip(tr("range: 1s - 60s"));
     m_pSingleSound = new QCheckBox(tr("Single Shot Sound Effect"), this);
     m_pContinuousSound = new QCheckBox(tr("Continuous Shot Sound Effect"), this);
@@ -64,20 +54,19 @@ void ZContinuousSettingWidget::SetRules(QJsonObject rules)
     if (rules.isEmpty())
         return;
     m_jsRules = rules;
-    const QJsonObject section = rules["data"].toObject();
-    const int interval = section["TimingShotInterval"].toInt(kShortest);
-    m_pInterval->setText(QString::number(ClampInterval(interval)));
-    m_pSingleSound->setChecked(section["SingleSoundEffect"].toBool());
-    m_pContinuousSound->setChecked(section["ContinuousSoundEffect"].toBool());
+    const auto shots = FromJson<TimedShots>(rules["data"].toObject());
+    m_pInterval->setText(QString::number(TimedShots::kSeconds.Clamp(shots.seconds)));
+    m_pSingleSound->setChecked(shots.soundOfSingleShots);
+    m_pContinuousSound->setChecked(shots.soundOfTimedShots);
 }
 
 bool ZContinuousSettingWidget::GetRules(QJsonObject &rules)
 {
-    QJsonObject section = m_jsRules["data"].toObject();
-    section["TimingShotInterval"] = ClampInterval(m_pInterval->text().toInt());
-    section["SingleSoundEffect"] = m_pSingleSound->isChecked();
-    section["ContinuousSoundEffect"] = m_pContinuousSound->isChecked();
-    m_jsRules["data"] = section;
+    auto shots = FromJson<TimedShots>(m_jsRules["data"].toObject());
+    shots.seconds = TimedShots::kSeconds.Clamp(m_pInterval->text().toInt());
+    shots.soundOfSingleShots = m_pSingleSound->isChecked();
+    shots.soundOfTimedShots = m_pContinuousSound->isChecked();
+    m_jsRules["data"] = ToJson(shots);
     rules = m_jsRules;
     return true;
 }

@@ -1,8 +1,9 @@
 #include "capture/ui/settings/merge_setting_widget.h"
 
-#include "capture/base/app_log.h"
+#include "capture/base/pictures_folder.h"
 #include "capture/base/settings.h"
 #include "capture/base/widgets/file_path_selector.h"
+#include "capture/pipeline/naming_rules.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -15,14 +16,6 @@
 
 namespace
 {
-
-constexpr int kWidestMargin = 999;
-constexpr int kCustomName = 2;
-
-int ClampMargin(int margin)
-{
-    return qBound(0, margin, kWidestMargin);
-}
 
 QHBoxLayout *AddRow(QBoxLayout *layout)
 {
@@ -51,10 +44,9 @@ QLabel *ZMergeSettingWidget::AddLabel(const QString &text)
     return m_labels.last();
 }
 
-ZFilePathSelector *ZMergeSettingWidget::AddFolder(const char *key, const char *defaultName,
-                                                  bool isUsed)
+ZFilePathSelector *ZMergeSettingWidget::AddFolder(MergeFolder folder, bool isUsed)
 {
-    m_folders.append({key, defaultName, isUsed, new ZFilePathSelector(this)});
+    m_folders.append({folder, isUsed, new ZFilePathSelector(this)});
     return m_folders.last().selector;
 }
 
@@ -69,10 +61,9 @@ void ZMergeSettingWidget::SetupUI()
         ZFilePathSelector *selector;
         bool isShown;
     } rows[] = {
-        {tr("PDF save path"), AddFolder("MergePdfSavePath", "pdf_document"), true},
-        {tr("TIF save path"), AddFolder("MergeTifSavePath", "tif_document"), true},
-        {tr("OFD save path"), AddFolder("MergeOfdSavePath", "ofd_document", g_bEnableOfd),
-         g_bEnableOfd},
+        {tr("PDF save path"), AddFolder(kPdfFolder), true},
+        {tr("TIF save path"), AddFolder(kTifFolder), true},
+        {tr("OFD save path"), AddFolder(kOfdFolder, g_bEnableOfd), g_bEnableOfd},
     };
     for (const auto &one : rows) {
         QHBoxLayout *row = AddRow(layout);
@@ -96,7 +87,8 @@ void ZMergeSettingWidget::SetupMargins(QBoxLayout *layout)
     m_pLeftRightMargin->setFixedWidth(120);
     m_pTopBottomMargin = new QLineEdit(this);
     for (QLineEdit *edit : {m_pLeftRightMargin, m_pTopBottomMargin})
-        edit->setValidator(new QIntValidator(0, kWidestMargin, edit));
+        edit->setValidator(
+            new QIntValidator(MergeSettings::kMargin.lowest, MergeSettings::kMargin.highest, edit));
     QHBoxLayout *row = AddRow(layout);
     row->addWidget(AddLabel(tr("Left-Right Merge Margin")));
     row->addWidget(m_pLeftRightMargin);
@@ -111,7 +103,7 @@ void ZMergeSettingWidget::SetupNaming(QBoxLayout *layout)
     m_pPrefix->setFixedWidth(120);
     m_pPrefix->setToolTip(tr("File name prefix"));
     m_pFileNameRule = new QComboBox(this);
-    m_pFileNameRule->addItems({tr("creatingindex"), tr("timestamp"), tr("custom")});
+    m_pFileNameRule->addItems(NamesOfNamingRules());
     m_pFileNameRule->setMinimumWidth(120);
     m_pFileNameRule->setToolTip(tr("Choose File Namimg Rule"));
     QHBoxLayout *row = AddRow(layout);
@@ -138,7 +130,7 @@ QGroupBox *ZMergeSettingWidget::MakeCardGroup()
     auto *folder = new QHBoxLayout;
     folder->setSpacing(10);
     folder->addWidget(AddLabel(tr("Card Save Path")));
-    folder->addWidget(AddFolder("MergeCardSavePath", "cards"), 1);
+    folder->addWidget(AddFolder(kCardFolder), 1);
 
     auto *layout = new QGridLayout(group);
     layout->setSpacing(10);
@@ -160,10 +152,9 @@ QGroupBox *ZMergeSettingWidget::MakeOcrGroup()
     auto *layout = new QGridLayout(group);
     layout->setSpacing(10);
     layout->addWidget(AddLabel(tr("Word Save Path")), 0, 0);
-    layout->addWidget(AddFolder("MergeWordSavePath", "word_document", isUsed), 0, 1, 1, 3);
+    layout->addWidget(AddFolder(kWordFolder, isUsed), 0, 1, 1, 3);
     layout->addWidget(AddLabel(tr("Double-Docker Pdf Save Path")), 1, 0);
-    layout->addWidget(AddFolder("MergeDoublePdfSavePath", "double_docker_pdf_document", isUsed), 1,
-                      1, 1, 3);
+    layout->addWidget(AddFolder(kTextPdfFolder, isUsed), 1, 1, 1, 3);
     group->setVisible(g_iOcrEngine != 1);
     return group;
 }
@@ -183,46 +174,44 @@ void ZMergeSettingWidget::SetRules(QJsonObject rules)
     if (rules.isEmpty())
         return;
     m_jsRules = rules;
-    const QJsonObject section = rules["data"].toObject();
-    for (const Folder &folder : m_folders) {
-        if (!folder.isUsed)
-            continue;
-        const QJsonValue stored = section[folder.key];
-        folder.selector->setText(stored.isString() ? stored.toString()
-                                                   : GetImageRootDir() + "/" + folder.defaultName);
-    }
-    m_pLeftRightMargin->setText(QString::number(ClampMargin(section["lrMargin"].toInt())));
-    m_pTopBottomMargin->setText(QString::number(ClampMargin(section["tbMargin"].toInt())));
-    m_pFileNameRule->setCurrentIndex(section["FileNameRule"].toInt());
-    m_pPrefix->setText(section["FileNamePrefix"].toString());
-    m_pCardMergeType->setCurrentIndex(section["CardMergeType"].toInt());
-    m_pCardOutputList->setCurrentIndex(section["CardOutputList"].toInt());
-    m_pRemoveSingle->setChecked(section["RemoveSingleCard"].toBool());
-    m_pCorrectDirection->setChecked(section["CorrectIDCardDirection"].toBool());
-    m_pMergeAsA4->setChecked(section["MergeAsA4"].toBool());
+    const auto merges = FromJson<MergeSettings>(rules["data"].toObject());
+    for (const Folder &one : m_folders)
+        if (one.isUsed)
+            one.selector->setText(one.folder.In(merges, GetImageRootDir));
+    m_pLeftRightMargin->setText(
+        QString::number(MergeSettings::kMargin.Clamp(merges.leftRightMargin)));
+    m_pTopBottomMargin->setText(
+        QString::number(MergeSettings::kMargin.Clamp(merges.topBottomMargin)));
+    m_pFileNameRule->setCurrentIndex(merges.nameRule);
+    m_pPrefix->setText(merges.namePrefix);
+    m_pCardMergeType->setCurrentIndex(merges.cardMergeType);
+    m_pCardOutputList->setCurrentIndex(merges.cardOutputList);
+    m_pRemoveSingle->setChecked(merges.removeSingleCards);
+    m_pCorrectDirection->setChecked(merges.turnCards.value_or(false));
+    m_pMergeAsA4->setChecked(merges.asA4.value_or(false));
 }
 
 bool ZMergeSettingWidget::GetRules(QJsonObject &rules)
 {
-    QJsonObject section = m_jsRules["data"].toObject();
-    for (const Folder &folder : m_folders)
-        if (folder.isUsed)
-            section[folder.key] = folder.selector->text();
-    section["lrMargin"] = ClampMargin(m_pLeftRightMargin->text().toInt());
-    section["tbMargin"] = ClampMargin(m_pTopBottomMargin->text().toInt());
-    TakeIndex(section, "FileNameRule", m_pFileNameRule);
-    TakeIndex(section, "CardMergeType", m_pCardMergeType);
-    TakeIndex(section, "CardOutputList", m_pCardOutputList);
-    section["FileNamePrefix"] = m_pPrefix->text();
-    section["RemoveSingleCard"] = m_pRemoveSingle->isChecked();
-    section["CorrectIDCardDirection"] = m_pCorrectDirection->isChecked();
-    section["MergeAsA4"] = m_pMergeAsA4->isChecked();
-    m_jsRules["data"] = section;
+    auto merges = FromJson<MergeSettings>(m_jsRules["data"].toObject());
+    for (const Folder &one : m_folders)
+        if (one.isUsed)
+            merges.*one.folder.stated = one.selector->text();
+    merges.leftRightMargin = MergeSettings::kMargin.Clamp(m_pLeftRightMargin->text().toInt());
+    merges.topBottomMargin = MergeSettings::kMargin.Clamp(m_pTopBottomMargin->text().toInt());
+    TakeIndex(merges.nameRule, m_pFileNameRule);
+    TakeIndex(merges.cardMergeType, m_pCardMergeType);
+    TakeIndex(merges.cardOutputList, m_pCardOutputList);
+    merges.namePrefix = m_pPrefix->text();
+    merges.removeSingleCards = m_pRemoveSingle->isChecked();
+    merges.turnCards = m_pCorrectDirection->isChecked();
+    merges.asA4 = m_pMergeAsA4->isChecked();
+    m_jsRules["data"] = ToJson(merges);
     rules = m_jsRules;
     return true;
 }
 
 void ZMergeSettingWidget::on_fileNameTypeChanged(int idx)
 {
-    m_pPrefix->setEnabled(idx != kCustomName);
+    m_pPrefix->setEnabled(idx != CUSTOM_NAME);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "capture/base/rules/shared_settings.h"
 #include "capture/ui/settings/base_setting_widget.h"
 
 #include <QList>
@@ -29,11 +30,9 @@ private slots:
     void on_fileNameTypeChanged(int idx);
 
 private:
-    // One output folder: its key, and its name below the image root when nothing is stored.
     struct Folder
     {
-        const char *key;
-        const char *defaultName;
+        MergeFolder folder;
         bool isUsed; // by this product line; otherwise the stored value is left alone
         ZFilePathSelector *selector;
     };
@@ -44,7 +43,7 @@ private:
     QGroupBox *MakeCardGroup();
     QGroupBox *MakeOcrGroup();
     QLabel *AddLabel(const QString &text);
-    ZFilePathSelector *AddFolder(const char *key, const char *defaultName, bool isUsed = true);
+    ZFilePathSelector *AddFolder(MergeFolder folder, bool isUsed = true);
     void AlignLabels();
 
     QList<Folder> m_folders;

@@ -1,5 +1,7 @@
 #include "capture/ui/settings/ocr_setting_widget.h"
 
+#include "capture/base/rules/shared_settings.h"
+
 #include <QCheckBox>
 #include <QComboBox>
 #include <QGridLayout>
@@ -34,17 +36,17 @@ void ZOCRSettingWidget_ABBYY::SetRules(QJsonObject rules)
     if (rules.isEmpty())
         return;
     m_jsRules = rules;
-    const QJsonObject section = rules["data"].toObject();
-    m_pResultType->setCurrentIndex(section["OCRResultFileType"].toInt());
-    m_pAutoOpen->setChecked(section["AutoOpenResult"].toBool());
+    const auto ocr = FromJson<OcrSettings>(rules["data"].toObject());
+    m_pResultType->setCurrentIndex(qMax(ocr.resultType, 0));
+    m_pAutoOpen->setChecked(ocr.openResult);
 }
 
 bool ZOCRSettingWidget_ABBYY::GetRules(QJsonObject &rules)
 {
-    QJsonObject section = m_jsRules["data"].toObject();
-    TakeIndex(section, "OCRResultFileType", m_pResultType);
-    section["AutoOpenResult"] = m_pAutoOpen->isChecked();
-    m_jsRules["data"] = section;
+    auto ocr = FromJson<OcrSettings>(m_jsRules["data"].toObject());
+    TakeIndex(ocr.resultType, m_pResultType);
+    ocr.openResult = m_pAutoOpen->isChecked();
+    m_jsRules["data"] = ToJson(ocr);
     rules = m_jsRules;
     return true;
 }

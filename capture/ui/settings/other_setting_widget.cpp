@@ -2,7 +2,6 @@
 
 #include "capture/base/settings.h"
 #include "capture/base/widgets/color_selector.h"
-#include "capture/base/ztool.h"
 
 #include <QCheckBox>
 #include <QComboBox>
@@ -16,17 +15,10 @@
 namespace
 {
 
-constexpr int kDefaultFontSize = 30;
-constexpr int kLowestDpi = 50;
-constexpr int kHighestDpi = 7200;
-constexpr int kWidestPadding = 1000; // to either side
-constexpr int kDefaultBookEdge = 20;
-constexpr int kDefaultCutPadding = 10;
-
-QLineEdit *MakeNumberEdit(int lowest, int highest, QWidget *parent)
+QLineEdit *MakeNumberEdit(ValueRange range, QWidget *parent)
 {
     auto *edit = new QLineEdit(parent);
-    edit->setValidator(new QIntValidator(lowest, highest, edit));
+    edit->setValidator(new QIntValidator(range.lowest, range.highest, edit));
     return edit;
 }
 
@@ -44,13 +36,13 @@ QComboBox *MakeNumberBox(int first, int last, int lowest, int highest, QWidget *
 
 int TakeDpi(const QLineEdit *edit)
 {
-    return qBound(kLowestDpi, edit->text().toInt(), kHighestDpi);
+    return Resolution::kRange.Clamp(edit->text().toInt());
 }
 
-int TakePadding(const QLineEdit *edit, int fallback)
+int TakePixels(const QLineEdit *edit, int usual)
 {
-    const int padding = edit->text().toInt();
-    return qAbs(padding) <= kWidestPadding ? padding : fallback;
+    const int pixels = edit->text().toInt();
+    return CutDetails::kPixels.Holds(pixels) ? pixels : usual;
 }
 
 } // namespace
@@ -92,8 +84,7 @@ QGroupBox *ZOtherSettingWidget::MakeWaterMarkGroup()
         {tr("top-left"), tr("top-right"), tr("center"), tr("bottom-left"), tr("bottom-right")});
     m_pAngle = MakeNumberBox(0, 360, 0, 360, group);
     m_pAngle->setToolTip(tr("WaterMark Angle"));
-    if (g_iUiStyle == 2)
-        m_pAngle->setMinimumWidth(50);
+    m_pAngle->setMinimumWidth(50);
 
     auto *layout = new QGridLayout(group);
     layout->addWidget(new QLabel(tr("Text"), group), 0, 0);
@@ -125,8 +116,8 @@ QGroupBox *ZOtherSettingWidget::MakeBarcodeGroup()
 QGroupBox *ZOtherSettingWidget::MakeDpiGroup()
 {
     auto *group = new QGroupBox("DPI", this);
-    m_pXdpi = MakeNumberEdit(kLowestDpi, kHighestDpi, group);
-    m_pYdpi = MakeNumberEdit(kLowestDpi, kHighestDpi, group);
+    m_pXdpi = MakeNumberEdit(Resolution::kRange, group);
+    m_pYdpi = MakeNumberEdit(Resolution::kRange, group);
     auto *layout = new QGridLayout(group);
     layout->addWidget(new QLabel("X-DPI", group), 0, 0);
     layout->addWidget(m_pXdpi, 0, 1, 1, 9);
@@ -141,9 +132,9 @@ QGroupBox *ZOtherSettingWidget::MakeCutGroup()
     auto *group = new QGroupBox(tr("CutType Detail"), this);
     m_pPageOrder = new QComboBox(group);
     m_pPageOrder->addItems({tr("Left First"), tr("Right First")});
-    m_pBookEdge = MakeNumberEdit(-kWidestPadding, kWidestPadding, group);
+    m_pBookEdge = MakeNumberEdit(CutDetails::kPixels, group);
     m_pBookEdge->setToolTip(tr("Book-Page padding"));
-    m_pCutPadding = MakeNumberEdit(-kWidestPadding, kWidestPadding, group);
+    m_pCutPadding = MakeNumberEdit(CutDetails::kPixels, group);
     m_pCutPadding->setToolTip(
         tr("Enabled when AutoCut type, positive values are trimmed inward and "
            "negative values are trimmed outward."));
@@ -169,16 +160,15 @@ QGroupBox *ZOtherSettingWidget::MakeOtherGroup()
     return group;
 }
 
-void ZOtherSettingWidget::ShowWaterMark(const QJsonObject &section)
+void ZOtherSettingWidget::ShowWaterMark(const WatermarkSettings &mark)
 {
-    const int size = section["WaterMarkFontSize"].toInt();
-    m_pText->setText(section["WaterMarkText"].toString());
-    m_pFontSize->setEditText(QString::number(size > 0 ? size : kDefaultFontSize));
-    m_pPosition->setCurrentIndex(section["WaterMarkPosition"].toInt());
-    m_pFontFamily->setCurrentFont(QFont(section["WaterMarkFontFamily"].toString("SongTi")));
+    m_pText->setText(mark.text);
+    m_pFontSize->setEditText(QString::number(mark.FontSize()));
+    m_pPosition->setCurrentIndex(mark.position);
+    m_pFontFamily->setCurrentFont(QFont(mark.fontFamily));
     m_strShownFamily = m_pFontFamily->currentText();
-    m_pColor->SetColor(section["WaterMarkColor"].toString());
-    m_pAngle->setCurrentIndex(section["WaterMarkAngle"].toInt());
+    m_pColor->SetColor(mark.color);
+    m_pAngle->setCurrentIndex(mark.angle);
 }
 
 void ZOtherSettingWidget::SetRules(QJsonObject rules)
@@ -187,59 +177,65 @@ void ZOtherSettingWidget::SetRules(QJsonObject rules)
         return;
     m_jsRules = rules;
     const QJsonObject data = rules["data"].toObject();
-    ShowWaterMark(data["WaterMarkSetting"].toObject());
+    ShowWaterMark(Section<WatermarkSettings>(data));
 
-    const QJsonObject barcode = data["BarcodeSetting"].toObject();
-    m_pSaveBarcode->setChecked(barcode["SaveRecognizeBarcode"].toBool());
-    m_pBarcodeAsFileName->setChecked(barcode["BarcodeAsFileName"].toBool());
+    const auto barcodes = Section<BarcodeSettings>(data);
+    m_pSaveBarcode->setChecked(barcodes.saveTexts);
+    m_pBarcodeAsFileName->setChecked(barcodes.nameFiles);
 
-    const QJsonObject dpi = data["dpi"].toObject();
-    m_pXdpi->setText(QString::number(dpi["xdpi"].toInt(g_iDpi)));
-    m_pYdpi->setText(QString::number(dpi["ydpi"].toInt(g_iDpi)));
+    const auto dpi = Section<Resolution>(data, BrandResolution());
+    m_pXdpi->setText(QString::number(dpi.x));
+    m_pYdpi->setText(QString::number(dpi.y));
 
-    const QJsonObject cut = data["cut_detail"].toObject();
-    m_pPageOrder->setCurrentIndex(cut["left_right_order"].toInt() != 0 ? 1 : 0);
-    m_pBookEdge->setText(QString::number(cut["page_edge"].toInt(kDefaultBookEdge)));
-    m_pCutPadding->setText(QString::number(cut["auto_cut_padding"].toInt(kDefaultCutPadding)));
+    const auto cut = Section<CutDetails>(data);
+    m_pPageOrder->setCurrentIndex(cut.rightPageFirst != 0 ? 1 : 0);
+    m_pBookEdge->setText(QString::number(cut.bookEdge));
+    m_pCutPadding->setText(QString::number(cut.trim));
 
     if (g_bAddImageFileCheckCode)
-        m_pTamperProof->setChecked(
-            ZTool::GetIntValue(data["other_detail"].toObject(), "tamper_proof", 0) != 0);
+        m_pTamperProof->setChecked(Section<MarkingSettings>(data).tamperProof.isOn);
 }
 
-QJsonObject ZOtherSettingWidget::TakeWaterMark(QJsonObject section) const
+void ZOtherSettingWidget::TakeWaterMark(WatermarkSettings &mark) const
 {
-    section["WaterMarkText"] = m_pText->text();
-    section["WaterMarkFontSize"] = m_pFontSize->currentText().toInt();
-    TakeIndex(section, "WaterMarkPosition", m_pPosition);
+    mark.text = m_pText->text();
+    mark.fontSize = m_pFontSize->currentText().toInt();
+    TakeIndex(mark.position, m_pPosition);
     // A family that isn't installed here stays stored until the user selects another.
-    const QString family = m_pFontFamily->currentText();
-    if (family != m_strShownFamily || !section["WaterMarkFontFamily"].isString())
-        section["WaterMarkFontFamily"] = family;
-    section["WaterMarkColor"] = m_pColor->GetColorString();
-    section["WaterMarkAngle"] = m_pAngle->currentText().toInt();
-    return section;
+    if (m_pFontFamily->currentText() != m_strShownFamily)
+        mark.fontFamily = m_pFontFamily->currentText();
+    mark.color = m_pColor->GetColorString();
+    mark.angle = m_pAngle->currentText().toInt();
 }
 
 bool ZOtherSettingWidget::GetRules(QJsonObject &rules)
 {
     QJsonObject data = m_jsRules["data"].toObject();
-    data["WaterMarkSetting"] = TakeWaterMark(data["WaterMarkSetting"].toObject());
+    auto mark = Section<WatermarkSettings>(data);
+    TakeWaterMark(mark);
+    StoreSection(data, mark);
 
-    QJsonObject barcode = data["BarcodeSetting"].toObject();
-    barcode["SaveRecognizeBarcode"] = m_pSaveBarcode->isChecked();
-    barcode["BarcodeAsFileName"] = m_pBarcodeAsFileName->isChecked();
-    data["BarcodeSetting"] = barcode;
+    auto barcodes = Section<BarcodeSettings>(data);
+    barcodes.saveTexts = m_pSaveBarcode->isChecked();
+    barcodes.nameFiles = m_pBarcodeAsFileName->isChecked();
+    StoreSection(data, barcodes);
 
-    data["dpi"] = QJsonObject{{"xdpi", TakeDpi(m_pXdpi)}, {"ydpi", TakeDpi(m_pYdpi)}};
-    data["cut_detail"] =
-        QJsonObject{{"left_right_order", m_pPageOrder->currentIndex()},
-                    {"page_edge", TakePadding(m_pBookEdge, kDefaultBookEdge)},
-                    {"auto_cut_padding", TakePadding(m_pCutPadding, kDefaultCutPadding)}};
-    if (g_bAddImageFileCheckCode)
-        data["other_detail"] =
-            QJsonObject{{"tamper_proof", m_pTamperProof->isChecked() ? "1" : "0"}};
+    auto dpi = Section<Resolution>(data);
+    dpi.x = TakeDpi(m_pXdpi);
+    dpi.y = TakeDpi(m_pYdpi);
+    StoreSection(data, dpi);
 
+    auto cut = Section<CutDetails>(data);
+    cut.rightPageFirst = m_pPageOrder->currentIndex();
+    cut.bookEdge = TakePixels(m_pBookEdge, CutDetails().bookEdge);
+    cut.trim = TakePixels(m_pCutPadding, CutDetails().trim);
+    StoreSection(data, cut);
+
+    if (g_bAddImageFileCheckCode) {
+        auto marking = Section<MarkingSettings>(data);
+        marking.tamperProof.isOn = m_pTamperProof->isChecked();
+        StoreSection(data, marking);
+    }
     m_jsRules["data"] = data;
     rules = m_jsRules;
     return true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "capture/base/rules/shared_settings.h"
 #include "capture/ui/settings/base_setting_widget.h"
 
 class ColorSelector;
@@ -30,8 +31,8 @@ private:
     QGroupBox *MakeCutGroup();
     QGroupBox *MakeOtherGroup();
 
-    void ShowWaterMark(const QJsonObject &section);
-    QJsonObject TakeWaterMark(QJsonObject section) const;
+    void ShowWaterMark(const WatermarkSettings &mark);
+    void TakeWaterMark(WatermarkSettings &mark) const;
 
     QLineEdit *m_pText = nullptr;
     QFontComboBox *m_pFontFamily = nullptr;

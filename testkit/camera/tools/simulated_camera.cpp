@@ -1,27 +1,18 @@
 // Runs a program on a machine with simulated cameras, and lets scripts play the operator.
 
 #include "testkit/camera/simulated_camera.h"
+#include "testkit/machine/steered_run.h"
 
 #include <algorithm>
-#include <atomic>
-#include <chrono>
-#include <csignal>
 #include <cstdio>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
+#include <functional>
 #include <iostream>
 #include <map>
 #include <opencv2/imgcodecs.hpp>
-#include <optional>
-#include <spawn.h>
-#include <sstream>
-#include <sys/socket.h>
-#include <sys/stat.h>
-#include <sys/un.h>
-#include <sys/wait.h>
-#include <thread>
-#include <unistd.h>
+#include <string>
+#include <vector>
 
 namespace fs = std::filesystem;
 
@@ -49,24 +40,20 @@ Orders; a number at the end means another camera than the first:
   stall, resume          no more frames, and frames again
 )";
 
-constexpr char kControlVariable[] = "SIMULATED_CAMERA_CONTROL";
-constexpr auto kSlideTime = std::chrono::seconds(3);
-
-extern "C" char **environ;
+const Steering kSteering = {"simulated-camera", "SIMULATED_CAMERA_CONTROL", ""};
 
 struct Arguments
 {
     std::vector<SimulatedCameraOptions> cameras;
     std::string scene = "page";
-    std::string control;
+    Steering steering = kSteering;
     std::vector<std::string> order;
     std::vector<char *> command;
 };
 
 [[noreturn]] void Complain(const std::string &what)
 {
-    std::cerr << "simulated-camera: " << what << "\n";
-    std::exit(2);
+    Complain(kSteering, what);
 }
 
 SimulatedCameraOptions ParseCamera(const std::string &text)
@@ -107,7 +94,7 @@ Arguments Parse(int argc, char **argv)
         else if (option == "--scene")
             arguments.scene = value;
         else if (option == "--control")
-            arguments.control = value;
+            arguments.steering.control = value;
         else if (option == "--fps")
             framesPerSecond = std::clamp(std::atoi(value.c_str()), 1, 120);
         else if (option != "--size" || sscanf(value.c_str(), "%dx%d", &width, &height) != 2)
@@ -141,8 +128,7 @@ public:
         }
     }
 
-    // Empty when it was done, else why not.
-    std::string Obey(std::vector<std::string> order)
+    OrderAnswer Obey(std::vector<std::string> order)
     {
         size_t camera = 0;
         const size_t words = !order.empty() && order[0] == "scene" ? 2 : 1;
@@ -151,11 +137,13 @@ public:
             order.pop_back();
         }
         if (camera >= m_cameras.size())
-            return "there is no such camera";
+            return OrderAnswer::Refused("there is no such camera");
         if (order.size() != words)
-            return "that is no order";
-        if (order[0] == "scene")
-            return Show(camera, order[1]);
+            return OrderAnswer::Refused("that is no order");
+        if (order[0] == "scene") {
+            const std::string complaint = Show(camera, order[1]);
+            return {complaint.empty(), complaint};
+        }
 
         SimulatedCamera &device = *m_cameras[camera];
         const std::map<std::string, std::function<void()>> orders = {
@@ -165,9 +153,9 @@ public:
         };
         const auto found = orders.find(order[0]);
         if (found == orders.end())
-            return "I don't know \"" + order[0] + "\"";
+            return OrderAnswer::Refused("I don't know \"" + order[0] + "\"");
         found->second();
-        return {};
+        return OrderAnswer::Done();
     }
 
     void TurnSlides()
@@ -215,149 +203,23 @@ private:
     std::vector<std::vector<std::string>> m_slides;
 };
 
-std::string DefaultControl()
-{
-    if (const char *given = getenv(kControlVariable))
-        return given;
-    return (fs::temp_directory_path() / ("simulated-camera-" + std::to_string(getuid()))).string();
-}
-
-int ConnectTo(const std::string &path)
-{
-    sockaddr_un address = {};
-    address.sun_family = AF_UNIX;
-    strncpy(address.sun_path, path.c_str(), sizeof address.sun_path - 1);
-    const int connection = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    if (connect(connection, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0)
-        return connection;
-    close(connection);
-    return -1;
-}
-
-// Another simulation may be listening at the default place: then this one listens beside it.
-int Listen(std::string &path)
-{
-    const int other = ConnectTo(path);
-    if (other >= 0) {
-        close(other);
-        path += "." + std::to_string(getpid());
-        std::cerr << "simulated-camera: another one is running; steer this one with --control "
-                  << path << "\n";
-    } else {
-        unlink(path.c_str());
-    }
-    sockaddr_un address = {};
-    address.sun_family = AF_UNIX;
-    strncpy(address.sun_path, path.c_str(), sizeof address.sun_path - 1);
-    const int listener = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    const mode_t before = umask(0077);
-    if (bind(listener, reinterpret_cast<sockaddr *>(&address), sizeof address) != 0 ||
-        listen(listener, 8) != 0)
-        Complain("can't take orders at " + path + ": " + strerror(errno));
-    umask(before);
-    return listener;
-}
-
-std::string ReadAll(int connection)
-{
-    std::string text;
-    char piece[512];
-    for (ssize_t size; (size = read(connection, piece, sizeof piece)) > 0;)
-        text.append(piece, static_cast<size_t>(size));
-    return text;
-}
-
-int Tell(const Arguments &arguments)
-{
-    const std::string path = arguments.control.empty() ? DefaultControl() : arguments.control;
-    const int connection = ConnectTo(path);
-    if (connection < 0)
-        Complain("no simulation is running at " + path);
-    std::string text;
-    for (std::string word : arguments.order) {
-        if (fs::exists(word))
-            word = fs::absolute(word).string();
-        text += word + "\n";
-    }
-    if (write(connection, text.data(), text.size()) != static_cast<ssize_t>(text.size()))
-        Complain("the simulation went away");
-    shutdown(connection, SHUT_WR);
-    const std::string answer = ReadAll(connection);
-    close(connection);
-    if (!answer.empty())
-        Complain(answer);
-    return 0;
-}
-
-void TakeOrder(int connection, Operator &person)
-{
-    std::vector<std::string> order;
-    std::istringstream words(ReadAll(connection));
-    for (std::string word; std::getline(words, word);)
-        order.push_back(word);
-    const std::string answer = order.empty() ? "" : person.Obey(order);
-    send(connection, answer.data(), answer.size(), MSG_NOSIGNAL);
-    close(connection);
-}
-
-std::atomic<pid_t> g_child{0};
-
-int Run(Arguments &arguments)
-{
-    std::string control = arguments.control.empty() ? DefaultControl() : arguments.control;
-    const int listener = Listen(control);
-    setenv(kControlVariable, control.c_str(), 1);
-    Operator person(arguments);
-
-    arguments.command.push_back(nullptr);
-    pid_t child = 0;
-    const int failed = posix_spawnp(&child, arguments.command[0], nullptr, nullptr,
-                                    arguments.command.data(), environ);
-    if (failed)
-        Complain(std::string("can't run ") + arguments.command[0] + ": " + strerror(failed));
-    g_child = child;
-    signal(SIGINT, SIG_IGN); // the terminal tells the command, too
-    signal(SIGTERM, [](int number) { kill(g_child, number); });
-
-    std::atomic<bool> ended{false};
-    std::thread orders([&] {
-        timeval wait = {kSlideTime.count(), 0};
-        setsockopt(listener, SOL_SOCKET, SO_RCVTIMEO, &wait, sizeof wait);
-        while (!ended) {
-            const int connection = accept4(listener, nullptr, nullptr, SOCK_CLOEXEC);
-            if (connection >= 0)
-                TakeOrder(connection, person);
-            else
-                person.TurnSlides();
-        }
-    });
-    int status = 0;
-    while (waitpid(child, &status, 0) < 0 && errno == EINTR) {
-    }
-    ended = true;
-    const int wake = ConnectTo(control);
-    if (wake >= 0)
-        close(wake);
-    orders.join();
-    unlink(control.c_str());
-    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
-}
-
 } // namespace
 
 int main(int argc, char **argv)
 {
     Arguments arguments = Parse(argc, argv);
-    if (!arguments.order.empty())
-        return Tell(arguments);
+    std::vector<std::string> &order = arguments.order;
+    if (order.size() > 1 && order[0] == "scene" && fs::exists(order[1]))
+        order[1] = fs::absolute(order[1]).string();
+    if (!order.empty())
+        return Tell(arguments.steering, order);
     if (arguments.command.empty())
         Complain("which command? See --help");
-    const char *preloaded = getenv("LD_PRELOAD");
-    const std::string library = "libumockdev-preload.so.0";
-    if (!preloaded || !strstr(preloaded, library.c_str())) {
-        setenv("LD_PRELOAD", (preloaded ? library + ":" + preloaded : library).c_str(), 1);
-        execv("/proc/self/exe", argv);
-        Complain(strerror(errno));
-    }
-    return Run(arguments);
+    NeedSimulationLibrary(arguments.steering, argv);
+    SteeredRun run(arguments.steering);
+    Operator person(arguments);
+    return run.Run(
+        arguments.command,
+        [&](const std::vector<std::string> &order) { return person.Obey(order); },
+        [&] { person.TurnSlides(); });
 }

@@ -8,6 +8,8 @@
 #include <QDir>
 #include <QTest>
 #include <gmock/gmock.h>
+#include <opencv2/imgcodecs.hpp>
+#include <opencv2/imgproc.hpp>
 
 namespace
 {
@@ -73,11 +75,6 @@ TEST_F(FaceEngine, SaysWhatKeepsItFromStarting)
     face->featureLength = -104;
     EXPECT_EQ(FACE_NOT_READY, engine->Initialize());
     face->featureLength = 16;
-    live->initResult = -101;
-    EXPECT_EQ(-1101, engine->Initialize());
-    EXPECT_FALSE(engine->IsReady());
-    EXPECT_EQ(FACE_BAD_REPLY, engine->Detect(picture, rect, count)); // faces work without liveness
-    live->initResult = 0;
     EXPECT_EQ(0, engine->Initialize());
     EXPECT_TRUE(engine->IsReady());
 
@@ -85,6 +82,32 @@ TEST_F(FaceEngine, SaysWhatKeepsItFromStarting)
     EXPECT_EQ(FACE_NO_LIBRARY, Install(folders[0], "", "duolive")->Initialize());
     EXPECT_EQ(FACE_NO_LIBRARY, Install(folders[1], "facematch", "")->Initialize());
     EXPECT_EQ(FACE_LIBRARY_INCOMPLETE, Install(folders[2], "duolive", "duolive")->Initialize());
+}
+
+// The libraries themselves, where the application finds them: in its own folder.
+TEST(InstalledFaceEngine, FindsAndComparesFacesWithoutLiveness)
+{
+    cv::Mat group = cv::imread("/usr/share/visp-images-data/ViSP-images/faces/"
+                               "1280px-Solvay_conference_1927.png");
+    ASSERT_FALSE(group.empty());
+    cv::resize(group, group, {}, 2, 2, cv::INTER_CUBIC); // smaller faces can't be compared
+    CFaceEngineLinux engine;
+    EXPECT_EQ(-1101, engine.Initialize());
+    EXPECT_FALSE(engine.IsReady());
+
+    cv::Mat people[2];
+    for (cv::Mat &person : people) {
+        cv::Rect face;
+        int count = 0;
+        ASSERT_EQ(0, engine.Detect(group, face, count));
+        EXPECT_GE(count, 27);
+        const cv::Point room(face.width / 2, face.height / 2);
+        person = group(cv::Rect(face.tl() - room, face.br() + room)).clone();
+        group(face).setTo(0); // the next largest comes next
+    }
+    EXPECT_EQ(100, engine.Verify(people[0], people[0]));
+    EXPECT_LT(engine.Verify(people[0], people[1]), 50);
+    EXPECT_GE(engine.Verify(people[0], people[1]), 0);
 }
 
 TEST_F(FaceEngine, FindsTheLargestFace)

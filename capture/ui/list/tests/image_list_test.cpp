@@ -1,5 +1,6 @@
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/list/page_index_dialog.h"
+#include "capture/ui/list/picture_loader.h"
 #include "testkit/temporary_folder.h"
 
 #include <QAbstractButton>
@@ -340,6 +341,21 @@ TEST(PageIndexDialog, TellsWhereAPageGoes)
     dialog.findChild<QLineEdit *>()->setText("7");
     ok->click();
     EXPECT_EQ(QList<QVariantList>(moves), (QList<QVariantList>{{0, 1}, {1, -2}, {1, 7}}));
+}
+
+// As a whole it would take 300 MB, others gigabytes.
+TEST_F(ImageList, ReadsHugePngFilesInTheSizeThatIsShown)
+{
+    QImage picture(9000, 8000, QImage::Format_Mono);
+    picture.setColorTable({qRgb(250, 10, 20), qRgb(0, 0, 200)});
+    for (int y = 0; y < picture.height(); ++y)
+        memset(picture.scanLine(y), y < 6000 ? 0 : 0xFF, size_t(picture.bytesPerLine()));
+    const QString path = QString::fromStdString(folder / "huge.png");
+    ASSERT_TRUE(picture.save(path));
+    const QImage small = PictureLoader::Read(path, [](QSize size) { return size / 100; });
+    ASSERT_EQ(small.size(), QSize(90, 80));
+    EXPECT_EQ(small.pixel(89, 59), qRgb(250, 10, 20));
+    EXPECT_EQ(small.pixel(0, 60), qRgb(0, 0, 200));
 }
 
 } // namespace

@@ -1,5 +1,6 @@
 #include "capture/ui/list/graphics_module.h"
 #include "capture/ui/list/result_buttons.h"
+#include "testkit/temporary_folder.h"
 
 #include <gmock/gmock.h>
 
@@ -80,6 +81,26 @@ TEST(TileResults, ATileStaysWhileAnyRequestWaits)
     tile.GetRectButtonData(buttons);
     EXPECT_EQ(buttons[1].toObject()["tooltip"].toString(), "OCR failed");
     EXPECT_EQ(tile.GetMaxTaskId(), 2);
+}
+
+TEST(TileResults, TheBarcodesTextFollowsItsPicture)
+{
+    TemporaryFolder folder;
+    const auto path = [&folder](const char *name) { return QString::fromStdString(folder / name); };
+    for (const char *name : {"000.jpg", "000.txt", "Bill.txt"})
+        std::ofstream(folder / name) << name;
+    CGraphicsModule tile(QPixmap(10, 10), nullptr, 160, 160, CGraphicsModule::PIC_TYPE_NORMAL);
+    tile.SetFileName(path("000.jpg"));
+    const QJsonObject task{{"id", 0}, {"type", 0}, {"TargetFile", path("000.txt")}};
+    tile.SetRectButtonData({QJsonObject{{"task", task}}});
+
+    ASSERT_TRUE(tile.Rename(path("Bill.jpg")));
+    EXPECT_EQ(ReadWhole(folder / "Bill-001.txt"), "000.txt");
+    EXPECT_EQ(ReadWhole(folder / "Bill.txt"), "Bill.txt"); // somebody else's
+    ASSERT_TRUE(tile.Rename(path("Letter.jpg")));
+    EXPECT_EQ(ReadWhole(folder / "Letter.txt"), "000.txt");
+    EXPECT_TRUE(tile.DeleteImageFile());
+    EXPECT_EQ(folder.Count(), 1u);
 }
 
 } // namespace

@@ -203,6 +203,16 @@ TEST_F(MainWindow, UpgradesTheConfigurationAndKeepsEveryOldOne)
     EXPECT_EQ(ReadStored()["version"], "4.0.0.56");
 }
 
+TEST_F(MainWindow, KeepsWhatAnotherWindowHasStored)
+{
+    Store(Config());
+    VidorraQTMainWindow first, second;
+    EXPECT_TRUE(first.SetLanguage(1));
+    EXPECT_TRUE(first.SaveConfig(Stored()));
+    EXPECT_TRUE(second.SaveConfig(Stored()));
+    EXPECT_EQ(ReadStored()["language"], 1);
+}
+
 TEST_F(MainWindow, SavesEveryAcceptedCaptureAlsoWhenItIsClosedAtOnce)
 {
     PlugIn();
@@ -274,6 +284,19 @@ TEST_F(MainWindow, MergesCardsAndKeepsTheirSidesWhenThatFails)
     // The first page and the merged card.
     EXPECT_TRUE(QTest::qWaitFor([&] { return Tiles().size() == 2; }, 60000)) << Tiles().size();
     EXPECT_EQ(Files("sides").size(), 2);
+
+    // A first side that is deleted leaves its second side a first one.
+    EXPECT_TRUE(Press());
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Files("sides").size() == 3; }, 60000));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !Tiles().last()->GetFileName().isEmpty(); }, 60000));
+    QMetaObject::invokeMethod(Tiles().last(), "on_deleteFile");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Tiles().size() == 2; }, 60000)) << Tiles().size();
+    EXPECT_TRUE(Press());
+    QTest::qWait(kSpacing);
+    EXPECT_EQ(Files("cards").size(), 1);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Files("sides").size() == 3; }, 60000));
+    QMetaObject::invokeMethod(Tiles().last(), "on_deleteFile");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Tiles().size() == 2; }, 60000)) << Tiles().size();
 
     ASSERT_TRUE(QDir(In("cards")).removeRecursively());
     QFile(In("cards")).open(QIODevice::WriteOnly); // a file where the folder should be

@@ -1,0 +1,67 @@
+#include "capture/pipeline/capture_order.h"
+
+#include "capture/base/gui_tool.h"
+#include "capture/base/log.h"
+#include "capture/base/settings.h"
+
+CaptureOrder::CaptureOrder(const QJsonObject &order)
+    : rule(FromJson<CaptureRule>(order)),
+      press(FromJson<Press>(order)),
+      cut(Section<CutDetails>(press.settings)),
+      barcodes(Section<BarcodeSettings>(press.settings)),
+      watermark(Section<WatermarkSettings>(press.settings))
+{
+}
+
+QJsonObject CaptureOrder::ToJson() const
+{
+    QJsonObject order = ::ToJson(rule);
+    WriteMembers(press, order);
+    return order;
+}
+
+int CaptureOrder::CutFlags() const
+{
+    if (rule.cutType == CUT_BOOK)
+        return rule.reduceShadow | rule.splitBook << 1 | (rule.colorMode == BLACK_AND_WHITE) << 2;
+    return rule.reduceShadow | rule.removeBlackEdge << 1 | rule.correctRectangle << 2;
+}
+
+// Pages of text have the proportions of cards too, so cards must be what the rule is for.
+bool CaptureOrder::TurnsCards() const
+{
+    return (rule.documentType == CARD || rule.mergeCards) &&
+           Section<MergeSettings>(press.settings).turnCards.value_or(false);
+}
+
+EPageType CaptureOrder::PageType() const
+{
+    switch (rule.documentType) {
+    case WHITE_PAGE:
+        return ePageDocument;
+    case COLOR_PAGE:
+        return ePageColor;
+    case CARD:
+        return ePageCard;
+    default:
+        LogError(QString("unknown document type %1").arg(rule.documentType));
+        return ePageDocument;
+    }
+}
+
+bool CaptureOrder::IsNamedByBarcode() const
+{
+    return rule.readBarcodes && barcodes.nameFiles && rule.nameRule != CUSTOM_NAME;
+}
+
+WatermarkText CaptureOrder::Watermark() const
+{
+    return {QString(watermark.text).replace("\\n", "\n"),
+            QFont(watermark.fontFamily, watermark.FontSize()),
+            ZQTGuiTool::ParseColorString(watermark.color), watermark.position, -watermark.angle};
+}
+
+bool CaptureOrder::IsMarked() const
+{
+    return g_bAddImageFileCheckCode && Section<MarkingSettings>(press.settings).tamperProof.isOn;
+}

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "capture/base/rules/output_rule.h"
+
+#include <QStringList>
+
+// The ways to name new files, as rules store them. The table of all is the one place that knows
+// them: a new one is a row there, with its functions.
+
+QStringList NamesOfNamingRules(); // in the interface's language, by their number
+
+// The path that the rule gives. Each call advances the running number or the repeat suffix. Empty
+// when the rule is unusable. Doesn't look at the disk. Any thread may call it.
+QString NextPath(const OutputRule &rule);
+
+// Before the first name for a folder: lets running numbers go on behind those of the files that are
+// in it.
+void ContinueNumbers(const OutputRule &rule);
+
+// The name of a merged file, without folder and ending. Empty when there is no such rule, or when
+// it is the operator who names the file. The numbers go on behind those in the folder, if stated.
+QString NextMergeName(int nameRule, const QString &prefix, const QString &folder = {});

@@ -1,0 +1,110 @@
+#include "capture/pipeline/ways_to_cut.h"
+
+#include "capture/base/rules/capture_rule.h"
+#include "capture/base/settings.h"
+#include "capture/imaging/dewarp_image.h"
+#include "capture/imaging/page_search.h"
+
+#include <QCoreApplication>
+#include <opencv2/imgproc.hpp>
+
+namespace
+{
+
+bool KeepWhole(const cv::Mat &frame, const CutRequest &, std::vector<cv::Mat> &pages)
+{
+    pages.push_back(frame);
+    return true;
+}
+
+cv::Mat CutWithPerspective(const cv::Mat &frame, int trim)
+{
+    cv::RotatedRect rect;
+    if (!PageSearch::Find(frame, rect))
+        return {};
+    cv::Size size;
+    const cv::Mat transform = PageSearch::Perspective(frame, rect, size, trim);
+    cv::Mat page;
+    if (!transform.empty() && !size.empty())
+        cv::warpPerspective(frame, page, transform, size, cv::INTER_CUBIC);
+    return page;
+}
+
+// Without a page, the whole frame is one.
+bool CutAutomatically(const cv::Mat &frame, const CutRequest &request, std::vector<cv::Mat> &pages)
+{
+    const int trim = request.details.trim;
+    const bool correctRectangle = request.flags & 4;
+    cv::Mat page;
+    if (correctRectangle)
+        page = CutWithPerspective(frame, trim);
+    else if (!PageSearch::Cut(frame, page, trim))
+        page.release();
+    pages.push_back(page.empty() ? frame : page);
+    return true;
+}
+
+bool CutFixed(const cv::Mat &frame, const CutRequest &request, std::vector<cv::Mat> &pages)
+{
+    if (!request.rectangle)
+        return false;
+    const CutPageRect &rect = *request.rectangle;
+    const cv::Mat page = CCutPage().GetSubImage(
+        frame, cv::RotatedRect({rect.x + rect.width / 2, rect.y + rect.height / 2},
+                               {rect.width, rect.height}, rect.angle));
+    if (!page.empty())
+        pages.push_back(page);
+    return !page.empty();
+}
+
+bool FlattenBook(const cv::Mat &frame, const CutRequest &request, std::vector<cv::Mat> &pages)
+{
+    const bool removeBackground = request.flags & 1, split = request.flags & 2,
+               binarize = request.flags & 4;
+    const int edge = request.details.bookEdge;
+    pagecam::CDewarpImage dewarper;
+    if (split)
+        return dewarper.DewarpImage(frame, pages, edge, removeBackground, binarize);
+    cv::Mat page;
+    const bool flattened = dewarper.DewarpImage(frame, page, edge, removeBackground, binarize);
+    pages.push_back(page);
+    return flattened;
+}
+
+const WayToCut kWays[] = {
+    {CUT_NONE, QT_TRANSLATE_NOOP("WayToCut", "FullImage"), true, false, KeepWhole},
+    {CUT_AUTOMATIC, QT_TRANSLATE_NOOP("WayToCut", "AutoCut"), false, false, CutAutomatically},
+    {CUT_FIXED, QT_TRANSLATE_NOOP("WayToCut", "CustomCut"), true, false, CutFixed},
+    {CUT_BOOK, QT_TRANSLATE_NOOP("WayToCut", "BookFlatten"), false, true, FlattenBook},
+};
+
+} // namespace
+
+QString WayToCut::Name() const
+{
+    return QCoreApplication::translate("WayToCut", name);
+}
+
+std::vector<WayToCut> WaysToCut(bool isDocumentCamera)
+{
+    std::vector<WayToCut> ways;
+    for (const WayToCut &way : kWays)
+        if ((isDocumentCamera || way.isForPortraits) && !(way.isForBooks && g_bNoBookFlatten))
+            ways.push_back(way);
+    return ways;
+}
+
+const WayToCut *FindWayToCut(int cutType)
+{
+    for (const WayToCut &way : kWays)
+        if (way.cutType == cutType)
+            return &way;
+    return nullptr;
+}
+
+bool CutFrame(const cv::Mat &frame, int cutType, const CutRequest &request,
+              std::vector<cv::Mat> &pages)
+{
+    const WayToCut *way = FindWayToCut(cutType);
+    return !frame.empty() && way && way->cut(frame, request, pages);
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "capture/base/rules/merge_order.h"
+#include "capture/pipeline/task_records.h"
+#include "capture/ui/mainwindow/capture_queue.h"
+
+#include <QObject>
+#include <memory>
+
+class CGraphicsModule;
+class CImageProThreadManager;
+class ListPanel;
+struct CaptureOrder;
+
+// Captures and merges under way: hands them to the workers, and puts into the lists what comes
+// back, in the order in which they were pressed.
+class Captures : public QObject
+{
+    Q_OBJECT
+
+public:
+    explicit Captures(ListPanel &lists);
+    ~Captures() override; // every accepted capture is saved
+
+    // A placeholder stands in the list at once. The card run is 0 for what is no side of a card.
+    bool Add(const cv::Mat &frame, CaptureOrder order, int iCardRun);
+    bool Add(const MergeOrder &order);
+    bool Add(const cv::Mat &frame, const QJsonObject &order);
+
+    size_t Count() const { return m_queue.Size(); } // captures that are not yet in their list
+
+    // A tile for the picture, without a place in a list.
+    CGraphicsModule *MakeTile(const OnePicture &picture);
+
+public slots:
+    void Pick(int id, bool bPages); // the group's pictures are complete
+    void ShowEarly(int id, bool bPages, QPixmap thumbnail);
+
+signals:
+    void FolderMissing(QString strFolder);
+    void Merged(bool bMerged, QJsonObject mark);
+    void CardSideShown(CGraphicsModule *pModule, bool bPages, int iCardRun);
+    void TextWanted(CGraphicsModule *pModule, QJsonObject task);
+
+private:
+    int AddPlaceholder(const QPixmap &pixmap, int iGroup, bool bPages);
+    void PickPictures(int id, bool bPages, int iTriesLeft);
+    CGraphicsModule *ShowPictures(const OneTaskPicture &pictures);
+
+    ListPanel &m_lists;
+    CaptureQueue m_queue;
+    std::unique_ptr<CImageProThreadManager> m_workers;
+};

@@ -1,0 +1,187 @@
+#include "capture/ui/mainwindow/main_window.h"
+
+#include "capture/base/settings.h"
+#include "capture/pipeline/capture_order.h"
+#include "capture/pipeline/ways_to_cut.h"
+#include "capture/ui/mainwindow/buttons_box.h"
+#include "capture/ui/mainwindow/capture_run.h"
+#include "capture/ui/mainwindow/captures.h"
+#include "capture/ui/mainwindow/card_merge.h"
+#include "capture/ui/mainwindow/functions_container.h"
+#include "capture/ui/mainwindow/list_panel.h"
+#include "capture/ui/mainwindow/shutter.h"
+#include "capture/ui/preview/preview_frame.h"
+#include "capture/ui/tell.h"
+
+#include <QAction>
+#include <QMenu>
+#include <QScopedValueRollback>
+#include <QToolButton>
+
+void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
+{
+    CaptureOrder order(jsRule);
+    int &cutType = order.rule.cutType;
+    const WayToCut *way = FindWayToCut(cutType);
+    if (!way)
+        return;
+    if (way->isForBooks && g_bNoBookFlatten)
+        cutType = CUT_NONE;
+    EndCaptureRun();
+
+    order.press.settings = m_config.Settings();
+    m_jsCurrentRule = order.ToJson();
+    m_pFunctions->SetData(m_jsCurrentRule);
+    m_pFunctions->setVisible(order.rule.device == 0);
+    ApplyRuleToPreview();
+    CheckCardMergeMode();
+}
+
+void VidorraQTMainWindow::ApplyRuleToPreview()
+{
+    const auto rule = FromJson<CaptureRule>(m_jsCurrentRule);
+    if (rule.cutType != m_pVideoFrame->GetCutPageType())
+        m_pVideoFrame->SetCutPageTypeAndUI(rule.cutType);
+    if (rule.resolution && !rule.resolution->isEmpty())
+        m_pVideoFrame->SetDefaultResolution(*rule.resolution);
+}
+
+void VidorraQTMainWindow::on_deviceChanged(int iDeviceIdx)
+{
+    // The same camera again, after its plug was pulled: the operator goes on where the work was,
+    // with the half card and the timed run.
+    if (iDeviceIdx == m_iCurrentDevice && !m_jsCurrentRule.isEmpty()) {
+        ApplyRuleToPreview();
+        return;
+    }
+    m_iCurrentDevice = iDeviceIdx;
+    CButtonsBox *shown = iDeviceIdx == 0 ? m_pDocButtons : m_pPorButtons;
+    CButtonsBox *hidden = iDeviceIdx == 0 ? m_pPorButtons : m_pDocButtons;
+    const int button = shown->GetCurrentCheckedButton(0);
+    hidden->hide();
+    shown->show();
+    shown->ClickButtonById(button);
+}
+
+// Ends a timed or automatic run as if the operator had clicked the capture button.
+void VidorraQTMainWindow::EndCaptureRun()
+{
+    if (m_run->IsOn())
+        m_pBtnCaptureImage->click();
+}
+
+void VidorraQTMainWindow::on_captureImage()
+{
+    // A run can be ended at any time, also when the camera has gone.
+    if (m_run->IsOn()) {
+        m_run->End();
+        m_pBtnCaptureImage->setChecked(false);
+        m_pBtnCaptureImage->setText(m_pCaptureMenu->actions()[m_run->GetMode()]->text());
+        return;
+    }
+    if (m_jsCurrentRule.isEmpty() || m_pVideoFrame->GetDeviceStatus(m_iCurrentDevice) != 0) {
+        m_pBtnCaptureImage->setChecked(false);
+        return;
+    }
+    if (m_run->GetMode() == CaptureRun::SINGLE_SHOT) {
+        SingleShot();
+        return;
+    }
+    m_pBtnCaptureImage->setText(tr("Stop Continuous"));
+    m_run->Begin();
+}
+
+void VidorraQTMainWindow::on_captureMenuTriggered(QAction *pAction)
+{
+    bool isNumber = false;
+    const int mode = pAction->data().toInt(&isNumber);
+    if (!isNumber || mode < CaptureRun::SINGLE_SHOT || mode > CaptureRun::TIMING_SHOT)
+        return;
+    for (QAction *action : m_pCaptureMenu->actions())
+        action->setChecked(action == pAction);
+    m_pBtnCaptureImage->setText(pAction->text());
+    m_pBtnCaptureImage->setIcon(pAction->icon());
+    m_pBtnCaptureImage->setChecked(false);
+    m_pBtnCaptureImage->setCheckable(mode != CaptureRun::SINGLE_SHOT);
+    m_run->SetMode(mode);
+}
+
+void VidorraQTMainWindow::on_shortCutQWE()
+{
+    const auto *action = qobject_cast<QAction *>(sender());
+    if (!action || m_iCurrentDevice != 0)
+        return;
+    const int index = action->data().toInt();
+    QJsonObject rule;
+    if (!m_pDocButtons->GetButtonDataById(index, rule))
+        return;
+    const bool isCurrent = index == m_pDocButtons->GetCurrentCheckedButton(0);
+    if (isCurrent) {
+        // The operator may have chosen another cut on the preview; it stays.
+        auto current = FromJson<CaptureRule>(rule);
+        current.cutType = m_pVideoFrame->GetCutPageType();
+        rule = ToJson(current);
+    } else {
+        m_pDocButtons->SetButtonChecked(index, true);
+    }
+    const int cardRun = m_cards->GetRun();
+    on_rulesChanged(rule);
+    if (isCurrent && cardRun != 0 && m_cards->GetRun() != 0)
+        m_cards->ContinueRun(cardRun); // a card's second side follows its first by the same keys
+    SingleShot();
+}
+
+void VidorraQTMainWindow::on_cutTypeChanged(int iCutType)
+{
+    if (iCutType == CUT_BOOK)
+        m_pLists->Show(true); // a book gives two pages
+}
+
+bool VidorraQTMainWindow::SingleShot()
+{
+    return CaptureImage(m_jsCurrentRule, false);
+}
+
+// The road of one capture, from the press to the queued task. While it waits for a dialog, further
+// triggers (a timer's, say) are refused, so that dialogs never pile up.
+bool VidorraQTMainWindow::CaptureImage(QJsonObject jsRule, bool bFromFile)
+{
+    if (jsRule.isEmpty() || m_bCapturing || m_bClosing ||
+        !MinimumTimePassed(Shutter::kMinimumSpacing))
+        return false;
+    const QScopedValueRollback<bool> capturing(m_bCapturing, true);
+
+    m_pFunctions->GetData(jsRule);
+    CaptureOrder order(jsRule);
+    if (order.rule.nameRule == CUSTOM_NAME) {
+        order.rule.customName = GetCustomFileNameByPopDlg();
+        if (order.rule.customName->isEmpty())
+            return false;
+    }
+    cv::Mat frame;
+    if (!(bFromFile ? m_shutter->ReadFile(m_iCurrentDevice, order, frame)
+                    : m_shutter->TakeFrame(m_iCurrentDevice, order, frame)))
+        return false;
+    order.press.angle = m_pVideoFrame->GetVideoRotateAngle();
+    return m_captures->Add(frame, order, m_cards->GetRun());
+}
+
+void VidorraQTMainWindow::on_savePathMissing(QString strFolder)
+{
+    EndCaptureRun(); // or the next shot complains again
+    Tell(this, tr("error"), tr("Can not make path:%1.").arg(strFolder), QMessageBox::Critical);
+}
+
+void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsData)
+{
+    const auto mark = FromJson<MergeMark>(jsData);
+    if (mark.isCard)
+        m_cards->Finish(mark, bMergedOk);
+    if (!bMergedOk)
+        Tell(this, tr("Merge Image Failed"),
+             QStringList{tr("Merge Image Failed"), mark.failure.value_or(QString())}
+                 .join('\n')
+                 .trimmed());
+    else if (!mark.isCard)
+        m_pLists->Show(false); // the list that receives the merged picture
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "capture/base/rules/merge_order.h"
+#include "capture/base/rules/shared_settings.h"
+
+#include <QCoreApplication>
+
+class Captures;
+class Configuration;
+class ListPanel;
+class QWidget;
+
+// Merges the selected pages into one picture or document.
+class Merges
+{
+    Q_DECLARE_TR_FUNCTIONS(Merges)
+
+public:
+    Merges(const Configuration &config, ListPanel &lists, Captures &captures, QWidget &window)
+        : m_config(config), m_lists(lists), m_captures(captures), m_window(window)
+    {
+    }
+
+    void Merge(MergeKind kind);
+
+    // The name of a merged file without folder and ending, after the settings; empty when there is
+    // to be no merge. The user knows why then. Running numbers go on behind those in the folder.
+    static QString NewName(const MergeSettings &settings, QWidget &window,
+                           const QString &folder = {});
+
+private:
+    QStringList SelectedPictures(int iCount); // in page order; none when they can't be merged
+
+    const Configuration &m_config;
+    ListPanel &m_lists;
+    Captures &m_captures;
+    QWidget &m_window;
+};

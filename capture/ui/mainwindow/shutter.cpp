@@ -1,0 +1,91 @@
+#include "capture/ui/mainwindow/shutter.h"
+
+#include "capture/base/log.h"
+#include "capture/base/pictures_folder.h"
+#include "capture/base/ztool.h"
+#include "capture/pipeline/capture_order.h"
+#include "capture/ui/file_name_dialog.h"
+#include "capture/ui/preview/preview_frame.h"
+#include "capture/ui/tell.h"
+
+#include <QElapsedTimer>
+#include <QFile>
+#include <QLineEdit>
+#include <QUrl>
+#include <opencv2/imgcodecs.hpp>
+
+bool Shutter::MinimumTimePassed(int iMilliseconds)
+{
+    static QElapsedTimer sinceLast;
+    if (sinceLast.isValid() && !sinceLast.hasExpired(iMilliseconds - 1))
+        return false;
+    sinceLast.start();
+    return true;
+}
+
+// Writes what the operator sees on the preview into the order.
+bool Shutter::DescribePreview(int iDevice, CaptureOrder &order)
+{
+    order.rule.cutType = m_preview.GetCutPageType();
+    if (order.rule.cutType == CUT_FIXED)
+        m_preview.GetCustomRect(order.press.cutRectangle.emplace());
+    int width = 0, height = 0;
+    m_preview.GetCurrentResolutions(iDevice, width, height);
+    order.press.size = {iDevice, width, height};
+    if (width > 0 && height > 0)
+        return true;
+    LogError(QString("the preview has no size (%1,%2)").arg(width).arg(height));
+    return false;
+}
+
+bool Shutter::TakeFrame(int iDevice, CaptureOrder &order, cv::Mat &frame)
+{
+    if (!DescribePreview(iDevice, order))
+        return false;
+    if (m_preview.HasStalled())
+        Tell(&m_window, tr("error"), tr("The camera sends no new pictures. Nothing was captured."));
+    else if (!m_preview.CaptureImage(frame))
+        LogError("capture image failed.");
+    else if (frame.empty())
+        LogError("capture an empty image");
+    return !frame.empty();
+}
+
+bool Shutter::ReadFile(int iDevice, CaptureOrder &order, cv::Mat &frame)
+{
+    const QString path = AskForInputFile();
+    if (path.isEmpty())
+        return false;
+    try {
+        frame = cv::imread(ZTool::QString2string(path, "utf-8"), cv::IMREAD_COLOR);
+    } catch (const cv::Exception &) {
+        frame.release(); // larger than OpenCV reads
+    }
+    if (frame.empty()) {
+        Tell(&m_window, tr("error"), tr("Can not read image from '%1'.").arg(path));
+        return false;
+    }
+    m_strLastInput = path;
+
+    // With a camera open, the file stands in for its frame; else only the rule counts.
+    if (m_preview.GetDeviceStatus(iDevice) == 0)
+        return DescribePreview(iDevice, order);
+    if (order.rule.cutType == CUT_FIXED)
+        order.rule.cutType = CUT_NONE;
+    order.press.size = {iDevice, frame.cols, frame.rows};
+    return true;
+}
+
+QString Shutter::AskForInputFile()
+{
+    FileNameDialog dialog(tr("Enter input file name"), 300);
+    dialog.Edit()->setText(m_strLastInput.isEmpty() ? GetImageRootDir() + "/Input.bmp"
+                                                    : m_strLastInput);
+    return dialog.Ask([](QString &path) {
+        if (path.startsWith("file:///", Qt::CaseInsensitive)) {
+            const QString plain = path.mid(7); // typed, not copied: nothing in it is escaped
+            path = QFile::exists(plain) ? plain : QUrl(path).toLocalFile();
+        }
+        return QFile::exists(path) ? QString() : tr("file is not exist.");
+    });
+}

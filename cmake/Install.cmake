@@ -1,0 +1,63 @@
+# Where everything goes with `cmake --install`. What a program seeks beside itself lies with it in a
+# folder of its own; people find it in bin, as a link. Public headers keep their folders, since they
+# include each other by them: #include <didu/skf/skf.h>.
+
+include(GNUInstallDirs)
+set(programs ${CMAKE_INSTALL_LIBDIR}/vidorra)
+
+# install_program(<target> <folder>)
+function(install_program target folder)
+    install(TARGETS ${target} RUNTIME DESTINATION ${programs}/${folder})
+    file(RELATIVE_PATH way /${CMAKE_INSTALL_BINDIR} /${programs}/${folder}/${target})
+    set(link ${CMAKE_CURRENT_BINARY_DIR}/installed-links/${target})
+    file(MAKE_DIRECTORY ${CMAKE_CURRENT_BINARY_DIR}/installed-links)
+    file(CREATE_LINK ${way} ${link} SYMBOLIC)
+    install(FILES ${link} DESTINATION ${CMAKE_INSTALL_BINDIR})
+endfunction()
+
+# install_headers(<headers>...), named from the top of the sources
+function(install_headers)
+    foreach(header ${ARGN})
+        get_filename_component(folder ${header} DIRECTORY)
+        install(FILES ${CMAKE_SOURCE_DIR}/${header} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR}/${folder})
+    endforeach()
+endfunction()
+
+install_program(VidorraV4 application)
+install(TARGETS ZXingBarcode DocumentRenderer DESTINATION ${programs}/application)
+install(FILES "${CMAKE_BINARY_DIR}/capture/ui/User's_Manual_CN.pdf" DESTINATION ${programs}/application)
+
+if(VIDORRA_FACE)
+    set(engine ${programs}/application/FaceEngine)
+    set_target_properties(facematch PROPERTIES INSTALL_RPATH "$ORIGIN")
+    install(TARGETS facematch DESTINATION ${engine})
+    install(DIRECTORY ${CMAKE_BINARY_DIR}/face/models/ DESTINATION ${engine} FILES_MATCHING
+        PATTERN "model_*.bin" PATTERN networks EXCLUDE PATTERN cascades EXCLUDE PATTERN CMakeFiles EXCLUDE)
+    install(TARGETS duolive DESTINATION ${programs}/application/LiveDetect)
+    foreach(service facematchsvc duocapsvc)
+        install_program(${service} ${service})
+        install(FILES face/services/${service}/websocket.ini DESTINATION ${programs}/${service})
+    endforeach()
+    set_target_properties(facematchsvc PROPERTIES INSTALL_RPATH "$ORIGIN/../application/FaceEngine")
+    install(TARGETS embedder triscan lbpscan cascadex panscan DESTINATION ${CMAKE_INSTALL_LIBDIR})
+    install_headers(face/engine/facematch.h face/duocap/duolive.h face/cnn/embedder/yv_extractor.h
+        face/detect/triscan/yv_face_det_dl.h face/detect/lbpscan/lbpscan.h
+        face/detect/cascadex/cascadex.h face/detect/panscan/panscan.h)
+endif()
+
+if(VIDORRA_DIDU)
+    string(REGEX REPLACE "^(arm64|aarch64)$" "aarch64" set "${CMAKE_SYSTEM_PROCESSOR}")
+    if(NOT set STREQUAL aarch64)
+        set(set x86_64)
+    endif()
+    set(kit KeyLink TokenCrypt VaultFs TokenBridge VaultBridge StashFs ZNSKFInterface_${set})
+    set_target_properties(${kit} PROPERTIES INSTALL_RPATH "$ORIGIN") # wherever people put them
+    install(TARGETS ${kit} DESTINATION ${CMAKE_INSTALL_LIBDIR})
+    install(FILES $<TARGET_PROPERTY:didu_jar,JAR_FILE> $<TARGET_PROPERTY:stashfs_jar,JAR_FILE>
+        $<TARGET_PROPERTY:legacykey_jar,JAR_FILE> DESTINATION ${CMAKE_INSTALL_DATADIR}/java)
+    install(FILES didu/legacy/legacykey.example.ini DESTINATION ${CMAKE_INSTALL_DOCDIR})
+    install_headers(didu/transport/keylink.h didu/skf/skf.h didu/hafs/hafs.h didu/legacy/skf/skf.h
+        didu/legacy/hafs/hafs.h didu/shared/sar_codes.h didu/shared/skf_records.h
+        didu/shared/hafs_codes.h)
+    install(TARGETS simulated-key hafsck DESTINATION ${CMAKE_INSTALL_BINDIR})
+endif()

@@ -1,0 +1,132 @@
+#include "didu/hafs/tests/hidden_area_test.h"
+
+#include <atomic>
+#include <cstdlib>
+#include <thread>
+
+namespace
+{
+
+// Once over the bulk channel, once in commands.
+class FileTest : public HiddenAreaTest, public testing::WithParamInterface<const char *>
+{
+protected:
+    FileTest() { setenv("HAFS_DISABLE_BULK", GetParam(), 1); }
+    ~FileTest() override { unsetenv("HAFS_DISABLE_BULK"); }
+};
+
+INSTANTIATE_TEST_SUITE_P(, FileTest, testing::Values("0", "1"), [](const auto &info) {
+    return std::string(info.param) == "0" ? "ByBulk" : "ByCommand";
+});
+
+} // namespace
+
+TEST_P(FileTest, KeepsWhatIsWrittenAnywhereInIt)
+{
+    std::string expected = Content(150000);
+    ASSERT_EQ(Write(u"a", expected), HAFS_SUCCESS);
+    EXPECT_EQ(Read(u"a"), expected);
+
+    HAFS_FILE file = nullptr;
+    ASSERT_EQ(HAFS_OpenFile(device, u"\\a", HAFS_OPEN_CREATE, &file), HAFS_FILE_EXISTS);
+    ASSERT_EQ(HAFS_OpenFile(device, u"\\a", 0, &file), HAFS_SUCCESS);
+    unsigned long done = 0;
+    EXPECT_EQ(HAFS_SetFilePosEx(file, 70000), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_SetFilePos(file, HAFS_FROM_HERE, -500), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_WriteFile(file, Content(10000, 2).data(), 10000, &done), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_WriteFile(file, "end", 3, &done), HAFS_SUCCESS);
+    expected.replace(69500, 10003, Content(10000, 2) + "end");
+    EXPECT_EQ(HAFS_Truncate(file, 140000), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CloseFile(file), HAFS_SUCCESS);
+    EXPECT_EQ(Read(u"a"), expected.substr(0, 140000));
+    EXPECT_EQ(key.Count(0x0723) > 0, std::string(GetParam()) == "1");
+}
+
+TEST_P(FileTest, HandlesDieWithTheirConnection)
+{
+    HAFS_FILE file = nullptr;
+    HAFS_FIND find = nullptr;
+    HAFS_FIND_DATA entry;
+    ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_CREATE, &file), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_FindFirstFile(device, u"/*", &find, &entry), HAFS_SUCCESS);
+    unsigned long done = 0;
+    EXPECT_EQ(HAFS_WriteFile(find, "x", 1, &done), HAFS_INVALID_PARAMETER);
+
+    SimulatedKey &other = keys.PlugIn();
+    ASSERT_EQ(HAFS_DisconnectDev(device), HAFS_SUCCESS);
+    int taken = -1;
+    ASSERT_EQ(HAFS_ConnectDev("DIDU_002", &taken), HAFS_SUCCESS);
+    ASSERT_EQ(taken, device);
+    other.ResetCounts();
+    EXPECT_EQ(HAFS_WriteFile(file, "x", 1, &done), HAFS_INVALID_PARAMETER);
+    EXPECT_EQ(HAFS_FindNextFile(find, &entry), HAFS_INVALID_PARAMETER);
+    EXPECT_EQ(HAFS_CloseFile(file), HAFS_INVALID_PARAMETER);
+    EXPECT_EQ(HAFS_FindClose(find), HAFS_INVALID_PARAMETER);
+    EXPECT_EQ(other.Count(), 0);
+}
+
+// A key that restarts numbers its files anew, and wants the PIN again.
+TEST_P(FileTest, AfterARestartOldHandlesReachNoOtherFile)
+{
+    HAFS_FILE old = nullptr;
+    ASSERT_EQ(Write(u"other", "untouched"), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_CREATE, &old), HAFS_SUCCESS);
+    key.Reboot();
+
+    unsigned long done = 0;
+    EXPECT_NE(HAFS_WriteFile(old, "x", 1, &done), HAFS_SUCCESS);
+    HAFS_FILE other = nullptr;
+    unsigned long result = HAFS_OpenFile(device, u"other", 0, &other);
+    EXPECT_NE(HAFS_WriteFile(old, "x", 1, &done), HAFS_SUCCESS);
+    HAFS_CloseFile(old);
+    if (result != HAFS_SUCCESS)
+        result = HAFS_OpenFile(device, u"other", 0, &other);
+    EXPECT_EQ(result, HAFS_SUCCESS);
+    HAFS_CloseFile(other);
+    EXPECT_EQ(Read(u"other"), "untouched");
+}
+
+TEST_P(FileTest, DisconnectingWaitsForWhoeverStillReads)
+{
+    ASSERT_EQ(Write(u"a", Content(100000)), HAFS_SUCCESS);
+    std::atomic<int> rounds{0};
+    std::thread reader([&] {
+        HAFS_FILE file = nullptr;
+        ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+        std::string content(100000, '?');
+        unsigned long done = 0;
+        while (HAFS_SetFilePosEx(file, 0) == HAFS_SUCCESS &&
+               HAFS_ReadFile(file, content.data(), content.size(), &done) == HAFS_SUCCESS) {
+            ASSERT_EQ(content, Content(100000));
+            ++rounds;
+        }
+    });
+    while (rounds < 3)
+        std::this_thread::yield();
+    HAFS_DisconnectDev(device);
+    reader.join();
+}
+
+// The key has done what it was told, but nobody heard so.
+TEST_F(HiddenAreaTest, LostAnswersNeitherDoubleNorSkipAnything)
+{
+    setenv("HAFS_DISABLE_BULK", "1", 1);
+    const std::string content = Content(100000);
+    key.Plan({KeyFault::LoseAnswer, 0x0723, 0, 0, 5, 0});
+    key.Plan({KeyFault::LoseAnswer, 0x0722, 0, 3, 7, 0});
+    EXPECT_EQ(Write(u"a", content), HAFS_SUCCESS);
+    EXPECT_EQ(Read(u"a"), content);
+
+    HAFS_FILE file = nullptr;
+    ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_SetFilePosEx(file, 100), HAFS_SUCCESS);
+    key.Plan({KeyFault::LoseAnswer, 0x0724});
+    EXPECT_EQ(HAFS_SetFilePos(file, HAFS_FROM_HERE, 50), HAFS_DEV_OP_ERROR);
+    char bytes[8];
+    unsigned long done = 0;
+    EXPECT_EQ(HAFS_ReadFile(file, bytes, sizeof bytes, &done), HAFS_SUCCESS);
+    EXPECT_EQ(std::string(bytes, done), content.substr(100, 8));
+    key.Plan({KeyFault::LoseAnswer, 0x0721});
+    EXPECT_EQ(HAFS_CloseFile(file), HAFS_SUCCESS);
+    unsetenv("HAFS_DISABLE_BULK");
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+// What all programs of this machine have to know of a key's hidden area together. It outlives each
+// of them, but not the machine's restart.
+struct KeyFacts
+{
+    uint32_t magic;
+    // Where the holder of the lock is with the semaphore of older programs. Who died has left it
+    // behind like that.
+    enum Semaphore : uint32_t
+    {
+        None,
+        Trying,  // has it, or nobody
+        Waiting, // an older program has it
+        Held
+    } semaphore;
+    uint32_t isDirty;     // somebody has begun to change the key, and hasn't finished
+    uint32_t sharedTable; // which memory was filled with the cluster table; 0: none yet
+    uint64_t generation;  // another one when a directory changed or clusters came free
+    // Digest of the journal page that was written last: it tells whether somebody changed the key
+    // who doesn't know these facts.
+    uint8_t journal[32];
+    struct User
+    {
+        int32_t process; // 0: nobody
+        uint32_t reserved;
+        uint64_t start; // when the process began; its number may come again
+    } users[128];       // who counts himself in the shared table; a process may be there twice
+};
+
+// Holds a key's hidden area for one thread of one process. Programs with older copies of the
+// library wait for it, too. "Global" stands for keys whose serial number isn't known yet; whoever
+// needs both takes that one first.
+class KeyLock
+{
+public:
+    static const std::string Global;
+
+    enum class Patience
+    {
+        Waits,
+        GivesUp
+    };
+    // Throws HAFS_DEV_NOT_READY.
+    explicit KeyLock(const std::string &serial, Patience patience = Patience::Waits);
+    ~KeyLock();
+    KeyLock(const KeyLock &) = delete;
+    KeyLock &operator=(const KeyLock &) = delete;
+
+    // As they are now. Changes count once they are stored.
+    KeyFacts facts{};
+    void Store();
+
+    // Strikes out users whose processes have ended, and answers how many.
+    uint32_t StrikeDeadUsers();
+    uint32_t Users() const;
+    bool HasThisUser() const;
+    void AddThisUser(); // has no effect when there is no room
+    void RemoveThisUser();
+
+    // The next one makes a new semaphore. For the last user only.
+    void SEMMutexDestroy();
+
+private:
+    struct System; // what is held there
+    void Load();
+
+    const std::string m_name;
+    const std::unique_ptr<System> m_system;
+};
+
+// What each system answers for itself.
+KeyFacts::User ThisUser();
+bool IsAlive(const KeyFacts::User &user);
+// After a restart nothing is known of a key, and nobody mistakes this beginning for another one.
+uint64_t FirstGeneration();
+
+// How things that belong to a key are called in the system.
+std::string SharedNameOf(const std::string &serial);

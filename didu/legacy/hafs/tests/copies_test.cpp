@@ -1,0 +1,124 @@
+#include "didu/legacy/hafs/tests/older_area_test.h"
+
+#include <cstdlib>
+#include <sys/stat.h>
+
+namespace
+{
+
+namespace fs = std::filesystem;
+
+class OlderCopies : public OlderAreaTest
+{
+protected:
+    void Store(const std::string &path, const std::string &content)
+    {
+        fs::create_directories(fs::path(host / path).parent_path());
+        std::ofstream(host / path, std::ios::binary) << content;
+    }
+    static bool AreAlike(const std::string &one, const std::string &other)
+    {
+        return system(("diff -r '" + one + "' '" + other + "'").c_str()) == 0;
+    }
+    std::string MakeOut() const
+    {
+        fs::create_directory(host / "out");
+        return host / "out";
+    }
+    // Gives an entry a name that the library itself refuses.
+    void Rename(const std::u16string &from, const std::u16string &to)
+    {
+        std::fstream file(folder / "flash", std::ios::in | std::ios::out | std::ios::binary);
+        constexpr size_t kRoot = 4096 * 3;
+        std::string slots(4096, '\0');
+        file.seekg(kRoot);
+        file.read(slots.data(), 4096);
+        const size_t at =
+            slots.find(std::string(reinterpret_cast<const char *>(from.data()), 2 * from.size()));
+        ASSERT_NE(at, std::string::npos);
+        file.seekp(static_cast<std::streamoff>(kRoot + at));
+        file.write(reinterpret_cast<const char *>(to.data()),
+                   static_cast<std::streamsize>(2 * to.size()));
+    }
+
+    TemporaryFolder host;
+};
+
+} // namespace
+
+TEST_F(OlderCopies, TreesComeBackAsTheyWent)
+{
+    Store("in/empty", "");
+    Store("in/two clusters", Content(2 * kCluster));
+    Store("in/a/\u6587/deep.bin", Content(100000));
+    Store("in/a/b", "b");
+    fs::create_directory(host / "in/hollow");
+    const std::string out = MakeOut();
+    HAFS_CreateDir(device, u"\\tree");
+    HAFS_CreateDir(device, u"\\twin");
+    EXPECT_EQ(HAFS_CopyHostDirToHA(device, (host / "in").c_str(), u"\\tree"), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CopyHADirToHA(device, u"\\tree", u"\\twin\\"), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CopyHADirToHost(device, u"\\twin", out.c_str()), HAFS_SUCCESS);
+    EXPECT_TRUE(AreAlike(host / "in", out));
+    HAFS_CreateDirEx(device, u"\\only\\a");
+    EXPECT_EQ(HAFS_CopyHADirToHost(device, u"\\only", (host / "in").c_str()),
+              HAFS_HOST_DIR_NOT_CREATED);
+}
+
+TEST_F(OlderCopies, NothingGoesIntoItself)
+{
+    HAFS_CreateDirEx(device, u"\\a\\b");
+    HAFS_CreateDir(device, u"\\ab");
+    Write(u"\\a\\file", "content");
+    EXPECT_EQ(HAFS_CopyHADirToHA(device, u"\\a", u"\\a\\b"), HAFS_INVALID_PARAMETER);
+    EXPECT_EQ(HAFS_CopyHADirToHA(device, u"\\", u"\\ab"), HAFS_INVALID_PARAMETER);
+    EXPECT_EQ(HAFS_CopyHAFileToHA(device, u"\\a\\file", u"\\a\\file"), HAFS_FILE_EXISTS);
+    EXPECT_EQ(Read(u"\\a\\file"), "content");
+}
+
+TEST_F(OlderCopies, NamesFromTheKeyStayInTheChosenFolder)
+{
+    Write(u"\\aaaaa", "x");
+    Write(u"\\harmless", "y");
+    DisconnectForGood();
+    Rename(u"aaaaa", u"../xx");
+    Connect();
+    const std::string out = MakeOut();
+    EXPECT_EQ(HAFS_CopyHADirToHost(device, u"\\", out.c_str()), HAFS_INVALID_NAME);
+    EXPECT_EQ(host.Count(), 1u);
+    EXPECT_EQ(ReadWhole(out + "/harmless"), "y");
+}
+
+TEST_F(OlderCopies, FailuresAreToldAndLeaveNothingHalfDone)
+{
+    ASSERT_EQ(Write(u"\\file", Content(3 * kCluster)), HAFS_SUCCESS);
+    Store("older", "older");
+    Store("in/.hidden/file", "x");
+    mkfifo((host / "pipe").c_str(), 0600);
+    const std::string older = host / "older", target = host / "target";
+    EXPECT_EQ(HAFS_CopyHAFileToHost(device, u"\\file", older.c_str()), HAFS_HOST_FILE_EXISTS);
+    EXPECT_EQ(ReadWhole(older), "older");
+    EXPECT_EQ(HAFS_CopyHAFileToHost(device, u"\\none", target.c_str()), HAFS_FILE_NOT_FOUND);
+    EXPECT_EQ(HAFS_CopyHAFileToHost(device, u"\\file", "/proc/none/file"),
+              HAFS_HOST_FILE_NOT_CREATED);
+    EXPECT_EQ(HAFS_CopyHostFileToHA(device, older.c_str(), u"\\file"), HAFS_FILE_EXISTS);
+    for (const char *source : {"none", "pipe", "in"})
+        EXPECT_EQ(HAFS_CopyHostFileToHA(device, (host / source).c_str(), u"\\new"),
+                  HAFS_HOST_FILE_NOT_FOUND);
+    EXPECT_EQ(HAFS_CopyHADirToHost(device, u"\\none", host.Path().c_str()), HAFS_FILE_NOT_FOUND);
+    // A part that can't be copied isn't passed over in silence.
+    HAFS_CreateDir(device, u"\\folder");
+    EXPECT_EQ(HAFS_CopyHostDirToHA(device, (host / "in").c_str(), u"\\folder"),
+              HAFS_INVALID_PARAMETER);
+
+    key->Plan({KeyFault::Status, 0xFF08, 0x6F00, 7});
+    EXPECT_NE(HAFS_CopyHAFileToHost(device, u"\\file", target.c_str()), HAFS_SUCCESS);
+    key->ForgetFaults();
+    EXPECT_FALSE(fs::exists(target));
+    key->Plan({KeyFault::Status, 0xFF07, 0x6F00, 7});
+    Store("long", Content(5 * kCluster));
+    EXPECT_NE(HAFS_CopyHostFileToHA(device, (host / "long").c_str(), u"\\new"), HAFS_SUCCESS);
+    key->ForgetFaults();
+    EXPECT_THAT(List(u"\\n*"), testing::ElementsAre());
+    EXPECT_TRUE(Read(u"\\file") == Content(3 * kCluster));
+}

@@ -1,0 +1,280 @@
+#include "didu/legacy/hafs/tests/older_area_test.h"
+#include "didu/skf/tests/other_program.h"
+
+#include <atomic>
+#include <chrono>
+#include <cstring>
+#include <random>
+#include <semaphore.h>
+#include <sys/shm.h>
+#include <thread>
+#include <unistd.h>
+
+// Several programs use one hidden area, and some of them die over it.
+
+namespace
+{
+
+using std::chrono::milliseconds;
+
+// Other tests mustn't touch what belongs to this key in /tmp.
+const std::string kSerial = "sharing " + std::to_string(getpid());
+const std::string kSharedName = "SDFAFS_MEM_MAPING_MUTEX_F9921C8FB68A_" + kSerial;
+
+class OlderSharing : public OlderAreaTest
+{
+public:
+    OlderSharing() : OlderAreaTest(1 << 18, kSerial) {}
+    static int ConnectedDevice()
+    {
+        char list[64];
+        unsigned long length = sizeof list, number = 0;
+        int device = -1;
+        HAFS_ListDevs(list, &length, &number);
+        return HAFS_ConnectDev(list, &device) == HAFS_SUCCESS ? device : -1;
+    }
+};
+
+int RemoveAll(const char *folder)
+{
+    int removed = 0;
+    for (const auto &entry : std::filesystem::directory_iterator(folder))
+        if (entry.path().string().find(kSharedName) != std::string::npos)
+            removed += std::filesystem::remove(entry.path());
+    return removed;
+}
+
+bool IsStored(int device, const std::u16string &path, const std::string &content)
+{
+    void *file = nullptr;
+    if (HAFS_OpenFile(device, path.c_str(), HAFS_OPEN_EXISTING, &file) != HAFS_SUCCESS)
+        return false;
+    const bool isAsWritten = ReadFrom(file) == content;
+    return HAFS_CloseFile(file) == HAFS_SUCCESS && isAsWritten;
+}
+
+// Keeps a few files of its own: makes, extends, overwrites, renames and deletes them. Answers the
+// number of the step that went wrong.
+int Work(int device, const std::u16string &folder, int rounds)
+{
+    uint32_t result = HAFS_CreateDir(device, folder.c_str());
+    if (result != HAFS_SUCCESS && result != HAFS_FILE_EXISTS)
+        return 10;
+    std::minstd_rand random(static_cast<unsigned>(getpid()));
+    for (int i = 0; i < rounds; ++i) {
+        const std::u16string name =
+            folder + u"\\file " + static_cast<char16_t>(u'a' + static_cast<char16_t>(random() % 5));
+        HAFS_DeleteFile(device, name.c_str()); // may be there from a dead predecessor
+        HAFS_DeleteFile(device, (name + u" renamed").c_str());
+        const std::string content =
+            Content(random() % (2 * kCluster) + 1, static_cast<unsigned>(i));
+        void *file = nullptr;
+        if (HAFS_OpenFile(device, name.c_str(), HAFS_OPEN_CREATE, &file) != HAFS_SUCCESS)
+            return 11;
+        const size_t half = content.size() / 2;
+        if (half > 0 && WriteTo(file, content.substr(0, half)) != HAFS_SUCCESS)
+            return 12;
+        if (WriteTo(file, content.substr(half)) != HAFS_SUCCESS)
+            return 13;
+        if (HAFS_CloseFile(file) != HAFS_SUCCESS)
+            return 14;
+        if (!IsStored(device, name, content))
+            return 15;
+        result = HAFS_RenameFile(device, name.c_str(), (name + u" renamed").c_str());
+        if (result != HAFS_SUCCESS)
+            return 16;
+        if (!IsStored(device, name + u" renamed", content))
+            return 17;
+    }
+    return 0;
+}
+
+const ProgramForTests kWorker("worker", [](const std::string &name) {
+    const int device = OlderSharing::ConnectedDevice();
+    if (device < 0)
+        return 1;
+    const int result = Work(device, u"\\" + std::u16string(name.begin(), name.end()), 1 << 20);
+    std::fprintf(stderr, "%s ended at %d\n", name.c_str(), result);
+    return result;
+});
+
+const ProgramForTests kShortWorker("short worker", [](const std::string &name) {
+    const int device = OlderSharing::ConnectedDevice();
+    const int result = Work(device, u"\\" + std::u16string(name.begin(), name.end()), 20);
+    return result ? result : static_cast<int>(HAFS_DisconnectDev(device));
+});
+
+} // namespace
+
+TEST_F(OlderSharing, KilledWritersHarmNobody)
+{
+    std::minstd_rand random(7);
+    // These two must never fail, whatever happens to the third.
+    OtherProgram steady("worker", "steady");
+    std::thread ownWork;
+    std::atomic<int> ownResult{-1};
+    std::atomic<bool> isOver{false};
+    ownWork = std::thread([&] {
+        while (!isOver && ownResult <= 0)
+            ownResult = Work(device, u"\\own", 3);
+    });
+    for (int i = 0; i < 200; ++i) {
+        OtherProgram victim("worker", "victim");
+        std::this_thread::sleep_for(milliseconds(30 + random() % 150));
+        victim.Kill();
+        ASSERT_EQ(victim.Result(), -1) << "ended by itself before round " << i;
+        if (i % 20 == 0) {
+            ASSERT_EQ(kill(steady.Id(), 0), 0);
+            ASSERT_LE(ownResult, 0);
+        }
+    }
+    isOver = true;
+    ownWork.join();
+    EXPECT_EQ(ownResult, 0);
+    steady.Kill();
+    EXPECT_EQ(steady.Result(), -1) << "the steady worker ended by itself";
+    EXPECT_EQ(Work(device, u"\\victim", 5), 0);
+    ExpectSound();
+}
+
+TEST_F(OlderSharing, AKeyThatWasChangedElsewhereIsReadAnew)
+{
+    // The same key as this machine left it, and as it comes back from another one.
+    ASSERT_EQ(Write(u"\\old", Content(3 * kCluster)), HAFS_SUCCESS);
+    HAFS_DisconnectDev(device);
+    const auto copy = [&](const std::string &from, const std::string &to) {
+        std::filesystem::copy_file(folder / from, folder / to,
+                                   std::filesystem::copy_options::overwrite_existing);
+    };
+    copy("flash", "here");
+    Connect();
+    HAFS_DeleteFile(device, u"\\old");
+    ASSERT_EQ(Write(u"\\elsewhere", Content(2 * kCluster, 2)), HAFS_SUCCESS);
+    HAFS_DisconnectDev(device);
+    copy("flash", "elsewhere");
+    copy("here", "flash");
+
+    Connect();
+    EXPECT_TRUE(Read(u"\\old") == Content(3 * kCluster));
+    {
+        OtherProgram victim("worker", "victim"); // leaves the shared table behind
+        std::this_thread::sleep_for(milliseconds(300));
+        victim.Kill();
+    }
+    HAFS_DisconnectDev(device);
+    copy("elsewhere", "flash");
+    keys.Replug(*key);
+    Connect();
+    EXPECT_THAT(List(u"\\"), testing::ElementsAre(u"\\elsewhere"));
+    ASSERT_EQ(Write(u"\\new", Content(3 * kCluster, 3)), HAFS_SUCCESS);
+    EXPECT_TRUE(Read(u"\\elsewhere") == Content(2 * kCluster, 2));
+}
+
+TEST_F(OlderSharing, WhatCleanersDeleteIsMadeAnew)
+{
+    // Logging out removes a user's memory segments and semaphores, /tmp is cleaned now and then.
+    ASSERT_EQ(Write(u"\\a", Content(kCluster)), HAFS_SUCCESS);
+    void *file = nullptr;
+    ASSERT_EQ(HAFS_OpenFile(device, u"\\a", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+    EXPECT_EQ(RemoveAll("/tmp"), 1);
+    ASSERT_EQ(Write(u"\\b", Content(kCluster, 2)), HAFS_SUCCESS);
+    EXPECT_EQ(RemoveAll("/dev/shm"), 1); // the semaphore
+    ASSERT_EQ(Write(u"\\c", Content(kCluster, 3)), HAFS_SUCCESS);
+    EXPECT_EQ(RemoveAll("/run/lock") + RemoveAll("/tmp") + RemoveAll("/dev/shm"), 3);
+    HAFS_SetFilePos(file, HAFS_FROM_END, 0);
+    EXPECT_EQ(WriteTo(file, Content(kCluster, 4)), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CloseFile(file), HAFS_SUCCESS);
+    EXPECT_TRUE(Read(u"\\a") == Content(kCluster) + Content(kCluster, 4));
+    EXPECT_TRUE(Read(u"\\b") == Content(kCluster, 2));
+    EXPECT_TRUE(Read(u"\\c") == Content(kCluster, 3));
+}
+
+TEST_F(OlderSharing, ATableThatWasGivenUpIsNotBelieved)
+{
+    const std::string keyFile = "/tmp/" + kSharedName, kept = folder / "kept";
+    ASSERT_EQ(link(keyFile.c_str(), kept.c_str()), 0) << strerror(errno);
+    ASSERT_EQ(unlink(keyFile.c_str()), 0);
+    // The first that needs a new table can't fill it.
+    key->Plan({KeyFault::Status, 0xFF08, 0x6F00, 2});
+    EXPECT_NE(Write(u"\\file", "x"), HAFS_SUCCESS);
+    ASSERT_EQ(Write(u"\\file", Content(3 * kCluster)), HAFS_SUCCESS);
+    // The old file leads to the old table.
+    std::filesystem::rename(kept, keyFile);
+    ASSERT_EQ(Write(u"\\other", Content(3 * kCluster, 2)), HAFS_SUCCESS);
+    EXPECT_TRUE(Read(u"\\file") == Content(3 * kCluster));
+    EXPECT_TRUE(Read(u"\\other") == Content(3 * kCluster, 2));
+    ExpectSound();
+}
+
+TEST_F(OlderSharing, FilesEndWithTheirConnection)
+{
+    ASSERT_EQ(Write(u"\\file", "x"), HAFS_SUCCESS);
+    int again = -1;
+    ASSERT_EQ(HAFS_ConnectDev("769", &again), HAFS_SUCCESS);
+    EXPECT_EQ(again, device);
+    void *file = nullptr, *find = nullptr;
+    HAFS_ENTRY entry;
+    ASSERT_EQ(HAFS_OpenFile(device, u"\\file", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_FindFirstFile(device, u"\\", &find, &entry), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_DisconnectDev(device), HAFS_SUCCESS);
+    EXPECT_EQ(ReadFrom(file), "x");
+    EXPECT_EQ(HAFS_DisconnectDev(device), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_DisconnectDev(device), HAFS_UNKNOWN_ERROR);
+    EXPECT_EQ(HAFS_CloseFile(file), HAFS_INVALID_PARAMETER);
+    EXPECT_EQ(HAFS_FindNextFile(find, &entry), HAFS_INVALID_PARAMETER);
+    // The last user takes everything along but the lock.
+    EXPECT_EQ(RemoveAll("/tmp") + RemoveAll("/dev/shm"), 0);
+    EXPECT_EQ(RemoveAll("/run/lock"), 1);
+
+    // A key that comes back under its name is another connection.
+    Connect();
+    const int before = device;
+    ASSERT_EQ(HAFS_OpenFile(device, u"\\file", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+    keys.Replug(*key);
+    Connect();
+    EXPECT_NE(device, before);
+    EXPECT_EQ(HAFS_CloseFile(file), HAFS_INVALID_PARAMETER);
+    EXPECT_EQ(Read(u"\\file"), "x");
+}
+
+TEST_F(OlderSharing, WhatOlderProgramsHaveOnlyInMemoryIsKept)
+{
+    // Older copies of the library change the shared table first, and the key when a file is closed.
+    ASSERT_EQ(Write(u"\\file", "x"), HAFS_SUCCESS); // cluster 1
+    const std::string keyFile = "/tmp/" + kSharedName;
+    const int segment = shmget(ftok(keyFile.c_str(), 0x3A5F), 0, 0666);
+    auto *const table = static_cast<uint32_t *>(shmat(segment, nullptr, 0));
+    ASSERT_NE(table, reinterpret_cast<uint32_t *>(-1)) << keyFile;
+    EXPECT_EQ(table[0], 1u);
+    ++table[0]; // connected, and with a file that grows from cluster 1 to 3 and 2
+    table[1 + 1] = 3;
+    table[1 + 3] = 2;
+    table[1 + 2] = 0xFFFFFFFF;
+    ASSERT_EQ(HAFS_VerifyPIN(device, u"12345678", nullptr), HAFS_SUCCESS);
+    ASSERT_EQ(Write(u"\\other", Content(2 * kCluster)), HAFS_SUCCESS);
+    EXPECT_EQ(table[1 + 1], 3u);
+    EXPECT_EQ(table[1 + 2], 0xFFFFFFFF);
+    EXPECT_EQ(table[1 + 3], 2u);
+    EXPECT_EQ(table[1 + 4], 5u);
+    --table[0];
+    shmdt(table);
+    ExpectSound();
+}
+
+TEST_F(OlderSharing, OlderProgramsAreWaitedFor)
+{
+    sem_t *const semaphore = sem_open(kSharedName.c_str(), 0);
+    ASSERT_NE(semaphore, SEM_FAILED);
+    ASSERT_EQ(sem_trywait(semaphore), 0);
+    std::atomic<bool> isDone{false};
+    std::thread waiting([&] {
+        Write(u"\\file", "x");
+        isDone = true;
+    });
+    std::this_thread::sleep_for(milliseconds(100));
+    EXPECT_FALSE(isDone);
+    sem_post(semaphore);
+    waiting.join();
+    sem_close(semaphore);
+    EXPECT_EQ(Read(u"\\file"), "x");
+}

@@ -1,0 +1,75 @@
+#pragma once
+
+#include "didu/legacy/skf/core/handles.h"
+#include "didu/legacy/skf/core/record_file.h"
+#include "didu/legacy/skf/core/result_codes.h"
+#include "didu/legacy/skf/core/semaphores.h"
+
+#include <memory>
+
+// Every exported function begins by one of these and does its work while it lives: nobody else uses
+// the key meanwhile, the handles are live ones, and commands mean the right application and
+// container. They can't be nested: exported functions don't call each other while they have one.
+//
+//     return Export(__func__, {{"hContainer", hContainer}}, [&] {
+//         Require(hContainer && pBlob);
+//         ContainerCall call(hContainer);
+//         ... ZNCryptReadSM2PubKey(call.token, call.PublicKeyFile(true)) ...
+//     });
+
+class DeviceCall
+{
+public:
+    // Objects such as session keys have a device, too: theirs has to be live as well.
+    explicit DeviceCall(DEVHANDLE device, ULONG codeWhenGone = SAR_INVALIDPARAMERR);
+
+    const DEVHANDLE handle;
+
+private:
+    const LibraryHold m_libraryHold; // this first, then the key
+    const std::shared_ptr<SKF_DEV_HANDLE> m_device;
+    const SemaphoreHold m_deviceHold;
+
+public:
+    SKF_DEV_HANDLE &device;
+    Token &token;
+};
+
+class ApplicationCall : public DeviceCall
+{
+public:
+    explicit ApplicationCall(HAPPLICATION application);
+
+    const ApplicationPlace &Place() const { return IN_GetPinIDAndRight(info.ulAppID); }
+    void RequireUser() const; // must be logged in
+
+    // As the key has them now. Refused when another application has taken the place of this one.
+    RecordFile Records() const;
+
+    const HAPPLICATION handle;
+    const SKF_APP_INFO info;
+};
+
+class ContainerCall : public ApplicationCall
+{
+public:
+    // The container is looked up by its name: another one may have got its place since.
+    explicit ContainerCall(HCONTAINER container, ULONG codeWhenGone = SAR_FILE_NOT_EXIST);
+
+    // Numbers of its files
+    uint16_t Base() const { return static_cast<uint16_t>(info.ulAppID + 16 * index); }
+    uint16_t PublicKeyFile(bool isSignature) const { return At(isSignature ? 1 : 4); }
+    uint16_t PrivateKeyFile(bool isSignature) const { return At(isSignature ? 2 : 5); }
+    uint16_t CertificateFile(bool isSignature) const { return At(isSignature ? 3 : 6); }
+
+    // Keeps a changed record on the key.
+    void Update(const SKF_CON_CTX &changed);
+
+    const std::string name;
+    RecordFile records;
+    const unsigned index; // 0 to 11
+    SKF_CON_CTX record;
+
+private:
+    uint16_t At(int number) const { return static_cast<uint16_t>(Base() + number); }
+};

@@ -1,0 +1,3 @@
+#include "didu/legacy/skf/sets/library_set.h"
+
+const LibrarySet g_librarySet = {false, false, false, false, false, SAR_KEYNOTFOUNTERR, 6, 860};

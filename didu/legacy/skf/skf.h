@@ -1,0 +1,424 @@
+#ifndef DIDU_LEGACY_SKF_H
+#define DIDU_LEGACY_SKF_H
+
+/* The interface of GM/T 0016 to the older security keys (library ZNSKFInterface). Every function
+ * returns a SAR_ code. Where a function fills a buffer, a null buffer asks for the length alone;
+ * one that is too short gives SAR_BUFFER_TOO_SMALL and the length. Closed handles, and those that
+ * stand on a closed one, are refused.
+ *
+ * The library comes in two sets of functions, one for aarch64 and one for x86-64 machines. What
+ * only one of them has stands at the end.
+ *
+ * /etc/didu/legacykey.ini holds what the library and the keys know both;
+ * DIDU_LEGACYKEY_SETTINGS names another file. */
+
+#include "didu/shared/sar_codes.h"
+#include "didu/shared/skf_records.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#ifdef _WIN32 /* the same as in windows.h, which may be included, too */
+typedef int BOOL;
+#else
+typedef int32_t BOOL;
+#endif
+
+enum /* more algorithms than newer keys have */
+{
+    SGD_SM1_ECB = 0x00000101,
+    SGD_SM1_CBC = 0x00000102,
+    SGD_SM1_MAC = 0x00000110,
+    SGD_SSF33_ECB = 0x00000201,
+    SGD_SSF33_CBC = 0x00000202,
+    SGD_SSF33_MAC = 0x00000210,
+    SGD_SM4_OFB = 0x00000408,
+    SGD_AES256_ECB = 0x00000801, /* these have no number in GM/T 0006 */
+    SGD_AES256_CBC = 0x00000802,
+    SGD_DES_ECB = 0x00001001,
+    SGD_DES_CBC = 0x00001002,
+    SGD_3DES_ECB = 0x00002001,
+    SGD_3DES_CBC = 0x00002002,
+    SGD_RSA = 0x00010000
+};
+
+enum /* who may do something */
+{
+    SECURE_ADM_ACCOUNT = 0x01,
+    SECURE_USER_ACCOUNT = 0x10,
+    SECURE_ANYONE_ACCOUNT = 0xFF
+};
+
+/* ---- Keys ---- */
+
+/* Waits until a key comes or goes. Returns without an event (0) after a cancel. */
+ULONG SKF_WaitForDevEvent(LPSTR szDevName, ULONG *pulDevNameLen, ULONG *pulEvent);
+ULONG SKF_CancelWaitForDevEvent(void);
+/* Names with a zero after each and one more at the end. */
+ULONG SKF_EnumDev(BOOL bPresent, LPSTR szNameList, ULONG *pulSize);
+ULONG SKF_ConnectDev(const char *szDevName, DEVHANDLE *phDev);
+ULONG SKF_DisConnectDev(DEVHANDLE hDev);
+ULONG SKF_GetDevState(const char *szDevName, ULONG *pulDevState); /* 1 present, 0 absent */
+/* Where the key's partitions are mounted, up to 256 characters each; empty when nowhere, and always
+ * in the aarch64 set. */
+ULONG SKF_GetDevPath(DEVHANDLE hDev, LPSTR pszNAPath, LPSTR pszSAPath);
+ULONG SKF_GetDevInfo(DEVHANDLE hDev, DEVINFO *pDevInfo);
+ULONG SKF_SetLabel(DEVHANDLE hDev, const char *szLabel);
+/* Keeps others out who also lock the key, and nobody else. Waits without limit. */
+ULONG SKF_LockDev(DEVHANDLE hDev, ULONG ulTimeOut);
+ULONG SKF_UnlockDev(DEVHANDLE hDev);
+/* The answer ends with the two bytes of its status word, whatever that is. */
+ULONG SKF_Transmit(DEVHANDLE hDev, const BYTE *pbCommand, ULONG ulCommandLen, BYTE *pbData,
+                   ULONG *pulDataLen);
+ULONG SKF_DevAuth(DEVHANDLE hDev, const BYTE *pbAuthData, ULONG ulLen);
+ULONG SKF_ChangeDevAuthKey(DEVHANDLE hDev, const BYTE *pbKeyValue, ULONG ulKeyLen);
+ULONG SKF_GenRandom(DEVHANDLE hDev, BYTE *pbRandom, ULONG ulRandomLen);
+
+/* ---- Applications and PINs ---- */
+
+ULONG SKF_CreateApplication(DEVHANDLE hDev, const char *szAppName, const char *szAdminPin,
+                            DWORD dwAdminPinRetryCount, const char *szUserPin,
+                            DWORD dwUserPinRetryCount, DWORD dwCreateFileRights,
+                            HAPPLICATION *phApplication);
+ULONG SKF_EnumApplication(DEVHANDLE hDev, LPSTR szAppName, ULONG *pulSize);
+ULONG SKF_OpenApplication(DEVHANDLE hDev, const char *szAppName, HAPPLICATION *phApplication);
+ULONG SKF_CloseApplication(HAPPLICATION hApplication);
+ULONG SKF_DeleteApplication(DEVHANDLE hDev, const char *szAppName);
+ULONG SKF_GetPINInfo(HAPPLICATION hApplication, ULONG ulPINType, ULONG *pulMaxRetryCount,
+                     ULONG *pulRemainRetryCount, BOOL *pbDefaultPin);
+ULONG SKF_VerifyPIN(HAPPLICATION hApplication, ULONG ulPINType, const char *szPIN,
+                    ULONG *pulRetryCount);
+ULONG SKF_ChangePIN(HAPPLICATION hApplication, ULONG ulPINType, const char *szOldPin,
+                    const char *szNewPin, ULONG *pulRetryCount);
+ULONG SKF_UnblockPIN(HAPPLICATION hApplication, const char *szAdminPIN, const char *szNewUserPIN,
+                     ULONG *pulRetryCount);
+ULONG SKF_ClearSecureState(HAPPLICATION hApplication);
+/* For keys with a secure area: mode 0 without, mode 1 with the officer's PIN. */
+ULONG SKF_LoginSA(HAPPLICATION hApplication, ULONG ulLoginMode, const char *pszPIN,
+                  ULONG *pulRetryCount, BOOL bDlgFlg);
+
+/* ---- Files ---- */
+
+ULONG SKF_CreateFile(HAPPLICATION hApplication, const char *szFileName, ULONG ulFileSize,
+                     ULONG ulReadRights, ULONG ulWriteRights);
+ULONG SKF_DeleteFile(HAPPLICATION hApplication, const char *szFileName);
+ULONG SKF_EnumFiles(HAPPLICATION hApplication, LPSTR szFileList, ULONG *pulSize);
+ULONG SKF_GetFileInfo(HAPPLICATION hApplication, const char *szFileName, FILEATTRIBUTE *pFileInfo);
+/* pbOutData must have room for ulSize bytes; pulOutLen only says how many came. */
+ULONG SKF_ReadFile(HAPPLICATION hApplication, const char *szFileName, ULONG ulOffset, ULONG ulSize,
+                   BYTE *pbOutData, ULONG *pulOutLen);
+ULONG SKF_WriteFile(HAPPLICATION hApplication, const char *szFileName, ULONG ulOffset,
+                    const BYTE *pbInData, ULONG ulSize);
+
+/* ---- Containers and certificates ---- */
+
+/* bSignFlag chooses between a container's signature pair (1) and its exchange pair (0). */
+ULONG SKF_CreateContainer(HAPPLICATION hApplication, const char *szContainerName,
+                          HCONTAINER *phContainer);
+ULONG SKF_DeleteContainer(HAPPLICATION hApplication, const char *szContainerName);
+ULONG SKF_OpenContainer(HAPPLICATION hApplication, const char *szContainerName,
+                        HCONTAINER *phContainer);
+ULONG SKF_CloseContainer(HCONTAINER hContainer);
+ULONG SKF_EnumContainer(HAPPLICATION hApplication, LPSTR szContainerName, ULONG *pulSize);
+/* 0 none, 1 RSA, 2 SM2, 3 SM9 */
+ULONG SKF_GetContainerType(HCONTAINER hContainer, ULONG *pulContainerType);
+ULONG SKF_ImportCertificate(HCONTAINER hContainer, BOOL bSignFlag, const BYTE *pbCert,
+                            ULONG ulCertLen);
+ULONG SKF_ExportCertificate(HCONTAINER hContainer, BOOL bSignFlag, BYTE *pbCert, ULONG *pulCertLen);
+ULONG SKF_DeleteKeyPairOrCert(HCONTAINER hContainer, BOOL bSignFlag, BOOL bKeyPairFlag);
+ULONG SKF_DeleteAllContainer(HAPPLICATION hApplication);
+ULONG SKF_ExportPublicKey(HCONTAINER hContainer, BOOL bSignFlag, BYTE *pbBlob, ULONG *pulBlobLen);
+
+/* ---- RSA ---- */
+
+ULONG SKF_GenExtRSAKey(DEVHANDLE hDev, ULONG ulBitsLen, RSAPRIVATEKEYBLOB *pBlob);
+ULONG SKF_GenRSAKeyPair(HCONTAINER hContainer, ULONG ulBitsLen, RSAPUBLICKEYBLOB *pBlob);
+ULONG SKF_GenRSAKeyPairExZN(HCONTAINER hContainer, BOOL bSignFlag, ULONG ulBitsLen,
+                            RSAPUBLICKEYBLOB *pBlob);
+ULONG SKF_ImportRSAKeyPair(HCONTAINER hContainer, ULONG ulSymAlgId, const BYTE *pbWrappedKey,
+                           ULONG ulWrappedKeyLen, const BYTE *pbEncryptedData,
+                           ULONG ulEncryptedDataLen);
+ULONG SKF_ImportExtRSAKeyPair(HCONTAINER hContainer, BYTE bSignFlag,
+                              const RSAPRIVATEKEYBLOB *pBlob);
+ULONG SKF_RSASignData(HCONTAINER hContainer, const BYTE *pbData, ULONG ulDataLen, BYTE *pbSignature,
+                      ULONG *pulSignLen);
+ULONG SKF_RSASignDataExZN(HCONTAINER hContainer, BOOL bSignFlag, const BYTE *pbData,
+                          ULONG ulDataLen, BYTE *pbSignature, ULONG *pulSignLen);
+ULONG SKF_RSAVerify(DEVHANDLE hDev, const RSAPUBLICKEYBLOB *pRSAPubKeyBlob, const BYTE *pbData,
+                    ULONG ulDataLen, const BYTE *pbSignature, ULONG ulSignLen);
+ULONG SKF_RSAExportSessionKey(HCONTAINER hContainer, ULONG ulAlgId, const RSAPUBLICKEYBLOB *pPubKey,
+                              BYTE *pbData, ULONG *pulDataLen, HANDLE *phSessionKey);
+ULONG SKF_ExtRSAPubKeyOperation(DEVHANDLE hDev, const RSAPUBLICKEYBLOB *pRSAPubKeyBlob,
+                                const BYTE *pbInput, ULONG ulInputLen, BYTE *pbOutput,
+                                ULONG *pulOutputLen);
+ULONG SKF_ExtRSAPriKeyOperation(DEVHANDLE hDev, const RSAPRIVATEKEYBLOB *pRSAPriKeyBlob,
+                                const BYTE *pbInput, ULONG ulInputLen, BYTE *pbOutput,
+                                ULONG *pulOutputLen);
+ULONG SKF_RSADecrypt(HCONTAINER hContainer, BOOL bSignFlag, const BYTE *pbInput, ULONG ulInputLen,
+                     BYTE *pbOutput, ULONG *pulOutputLen);
+ULONG SKF_RSADecryptExZN(HCONTAINER hContainer, BOOL bSignFlag, const BYTE *pbInput,
+                         ULONG ulInputLen, BYTE *pbOutput, ULONG *pulOutputLen);
+
+/* ---- SM2 ---- */
+
+ULONG SKF_GenECCKeyPair(HCONTAINER hContainer, ULONG ulAlgId, ECCPUBLICKEYBLOB *pBlob);
+ULONG SKF_GenECCKeyPairExZN(HCONTAINER hContainer, BOOL bSignFlag, ULONG ulAlgId,
+                            ECCPUBLICKEYBLOB *pBlob);
+ULONG SKF_ImportECCKeyPair(HCONTAINER hContainer, const ENVELOPEDKEYBLOB *pEnvelopedKeyBlob);
+ULONG SKF_ImportExtECCKeyPair(HCONTAINER hContainer, BYTE bSignFlag,
+                              const ECCPUBLICKEYBLOB *pECCPubKeyBlob,
+                              const ECCPRIVATEKEYBLOB *pECCPriKeyBlob);
+ULONG SKF_ECCSignData(HCONTAINER hContainer, const BYTE *pbData, ULONG ulDataLen,
+                      ECCSIGNATUREBLOB *pSignature);
+ULONG SKF_ECCSignDataExZN(HCONTAINER hContainer, BOOL bSignFlag, const BYTE *pbData,
+                          ULONG ulDataLen, ECCSIGNATUREBLOB *pSignature);
+ULONG SKF_ECCVerify(DEVHANDLE hDev, const ECCPUBLICKEYBLOB *pECCPubKeyBlob, const BYTE *pbData,
+                    ULONG ulDataLen, const ECCSIGNATUREBLOB *pSignature);
+/* pData must have room for 32 encrypted bytes. */
+ULONG SKF_ECCExportSessionKey(HCONTAINER hContainer, ULONG ulAlgId, const ECCPUBLICKEYBLOB *pPubKey,
+                              ECCCIPHERBLOB *pData, HANDLE *phSessionKey);
+/* pCipherText must have room for ulPlainTextLen encrypted bytes. */
+ULONG SKF_ExtECCEncrypt(DEVHANDLE hDev, const ECCPUBLICKEYBLOB *pECCPubKeyBlob,
+                        const BYTE *pbPlainText, ULONG ulPlainTextLen, ECCCIPHERBLOB *pCipherText);
+ULONG SKF_ExtECCDecrypt(DEVHANDLE hDev, const ECCPRIVATEKEYBLOB *pECCPriKeyBlob,
+                        const ECCCIPHERBLOB *pCipherText, BYTE *pbPlainText,
+                        ULONG *pulPlainTextLen);
+ULONG SKF_ExtECCSign(DEVHANDLE hDev, const ECCPRIVATEKEYBLOB *pECCPriKeyBlob, const BYTE *pbData,
+                     ULONG ulDataLen, ECCSIGNATUREBLOB *pSignature);
+ULONG SKF_ExtECCVerify(DEVHANDLE hDev, const ECCPUBLICKEYBLOB *pECCPubKeyBlob, const BYTE *pbData,
+                       ULONG ulDataLen, const ECCSIGNATUREBLOB *pSignature);
+ULONG SKF_ECCDecrypt(HCONTAINER hContainer, BOOL bSignFlag, const ECCCIPHERBLOB *pCipherText,
+                     BYTE *pbData, ULONG *pulDataLen);
+ULONG SKF_ECCDecryptExZN(HCONTAINER hContainer, BOOL bSignFlag, const ECCCIPHERBLOB *pCipherText,
+                         BYTE *pbData, ULONG *pulDataLen);
+ULONG SKF_GenerateAgreementDataWithECC(HCONTAINER hContainer, ULONG ulAlgId,
+                                       ECCPUBLICKEYBLOB *pTempECCPubKeyBlob, const BYTE *pbID,
+                                       ULONG ulIDLen, HANDLE *phAgreementHandle);
+ULONG SKF_GenerateAgreementDataAndKeyWithECC(HANDLE hContainer, ULONG ulAlgId,
+                                             const ECCPUBLICKEYBLOB *pSponsorECCPubKeyBlob,
+                                             const ECCPUBLICKEYBLOB *pSponsorTempECCPubKeyBlob,
+                                             ECCPUBLICKEYBLOB *pTempECCPubKeyBlob, const BYTE *pbID,
+                                             ULONG ulIDLen, const BYTE *pbSponsorID,
+                                             ULONG ulSponsorIDLen, HANDLE *phKeyHandle);
+ULONG SKF_GenerateKeyWithECC(HANDLE hAgreementHandle, const ECCPUBLICKEYBLOB *pECCPubKeyBlob,
+                             const ECCPUBLICKEYBLOB *pTempECCPubKeyBlob, const BYTE *pbID,
+                             ULONG ulIDLen, HANDLE *phKeyHandle);
+
+/* ---- Session keys, digests and MACs ---- */
+
+ULONG SKF_ImportSessionKey(HCONTAINER hContainer, ULONG ulAlgId, const BYTE *pbWrapedData,
+                           ULONG ulWrapedLen, HANDLE *phKey);
+ULONG SKF_SetSymmKey(DEVHANDLE hDev, const BYTE *pbKey, ULONG ulAlgID, HANDLE *phKey);
+ULONG SKF_EncryptInit(HANDLE hKey, BLOCKCIPHERPARAM EncryptParam);
+ULONG SKF_Encrypt(HANDLE hKey, const BYTE *pbData, ULONG ulDataLen, BYTE *pbEncryptedData,
+                  ULONG *pulEncryptedLen);
+ULONG SKF_EncryptUpdate(HANDLE hKey, const BYTE *pbData, ULONG ulDataLen, BYTE *pbEncryptedData,
+                        ULONG *pulEncryptedLen);
+ULONG SKF_EncryptFinal(HANDLE hKey, BYTE *pbEncryptedData, ULONG *pulEncryptedDataLen);
+ULONG SKF_DecryptInit(HANDLE hKey, BLOCKCIPHERPARAM DecryptParam);
+ULONG SKF_Decrypt(HANDLE hKey, const BYTE *pbEncryptedData, ULONG ulEncryptedLen, BYTE *pbData,
+                  ULONG *pulDataLen);
+ULONG SKF_DecryptUpdate(HANDLE hKey, const BYTE *pbEncryptedData, ULONG ulEncryptedLen,
+                        BYTE *pbData, ULONG *pulDataLen);
+ULONG SKF_DecryptFinal(HANDLE hKey, BYTE *pbDecryptedData, ULONG *pulDecryptedDataLen);
+ULONG SKF_MacInit(HANDLE hKey, const BLOCKCIPHERPARAM *pMacParam, HANDLE *phMac);
+ULONG SKF_Mac(HANDLE hMac, const BYTE *pbData, ULONG ulDataLen, BYTE *pbMacData, ULONG *pulMacLen);
+ULONG SKF_MacUpdate(HANDLE hMac, const BYTE *pbData, ULONG ulDataLen);
+ULONG SKF_MacFinal(HANDLE hMac, BYTE *pbMacData, ULONG *pulMacDataLen);
+/* With an identity (SM3 only) the digest begins with the signer's Z value, made of it and the key.
+ */
+ULONG SKF_DigestInit(DEVHANDLE hDev, ULONG ulAlgID, const ECCPUBLICKEYBLOB *pPubKey,
+                     const BYTE *pucID, ULONG ulIDLen, HANDLE *phHash);
+ULONG SKF_Digest(HANDLE hHash, const BYTE *pbData, ULONG ulDataLen, BYTE *pbHashData,
+                 ULONG *pulHashLen);
+ULONG SKF_DigestUpdate(HANDLE hHash, const BYTE *pbData, ULONG ulDataLen);
+ULONG SKF_DigestFinal(HANDLE hHash, BYTE *pbHashData, ULONG *pulHashLen);
+ULONG SKF_CloseHandle(HANDLE hHandle);
+
+/* ---- Only in the aarch64 set: HMACs, signed messages and certificate requests ---- */
+
+ULONG SKF_HMacInit(DEVHANDLE hDev, ULONG ulAlgID, const BYTE *pbKey, ULONG ulKeyLen,
+                   HANDLE *phHMac);
+ULONG SKF_HMac(HANDLE hHMac, const BYTE *pbData, ULONG ulDataLen, BYTE *pbHMacData,
+               ULONG *pulHMacLen);
+ULONG SKF_HMacUpdate(HANDLE hHMac, const BYTE *pbData, ULONG ulDataLen);
+ULONG SKF_HMacFinal(HANDLE hHMac, BYTE *pbHMacData, ULONG *pulHMacDataLen);
+ULONG SKF_P7Sign(HCONTAINER hContainer, ULONG ulAlgID, BOOL bAttatch, const BYTE *pbData,
+                 ULONG ulDataLen, BYTE *pbSignData, ULONG *pulSignDataLen);
+ULONG SKF_P7AttachVerify(DEVHANDLE hDev, const BYTE *pbSignData, ULONG ulSignDataLen, BYTE *pbCert,
+                         ULONG *pulCertLen, BYTE *pbData, ULONG *pulDataLen);
+ULONG SKF_P7DetachVerify(DEVHANDLE hDev, const BYTE *pbData, ULONG ulDataLen,
+                         const BYTE *pbSignData, ULONG ulSignDataLen, BYTE *pbCert,
+                         ULONG *pulCertLen);
+ULONG SKF_GenCsr(HCONTAINER hContainer, const char *szDn, BYTE *pbOutput, ULONG *pulOutputLen);
+ULONG SKF_ExchangeEnveloped(HCONTAINER hContainer, ECCPUBLICKEYBLOB PubKey,
+                            const ECCCIPHERBLOB *pCipherBlobIn, ECCCIPHERBLOB *pCipherBlobOut);
+
+/* ---- Only in the x86-64 set: SM9, and session keys beyond the standard ---- */
+
+#pragma pack(push, 1)
+
+typedef struct
+{
+    ULONG ulCompressType;
+    ULONG ulBitLen;
+    BYTE cbXACoordinate[32];
+    BYTE cbXBCoordinate[32];
+    BYTE cbYACoordinate[32];
+    BYTE cbYBCoordinate[32];
+} SM9SIGNMASTPUBLICKEYBLOB, SM9KEYBLOB2;
+
+typedef struct
+{
+    ULONG ulCompressType;
+    ULONG ulBitLen;
+    BYTE cbXCoordinate[32];
+    BYTE cbYCoordinate[32];
+} SM9ENCMASTPUBLICKEYBLOB, SM9KEYBLOB1;
+
+typedef struct
+{
+    BYTE h[32];
+    BYTE cbSXCoordinate[32];
+    BYTE cbSYCoordinate[32];
+} Struct_SM9SIGNATUREBLOB;
+
+typedef struct
+{
+    ULONG ulAsymAlgId;
+    BYTE cbXCoordinate[32];
+    BYTE cbYCoordinate[32];
+    BYTE cbC3[32];
+    ULONG ulC2Len;
+    BYTE cbC2[1]; /* ulC2Len bytes: callers reserve them after the record's header */
+} SM9CIPHERBLOB;
+
+typedef struct
+{
+    BYTE cbXCoordinate[32];
+    BYTE cbYCoordinate[32];
+} SM9KEYPACKAGEBLOB;
+
+typedef struct
+{
+    ULONG Version;
+    ULONG ulSymmAlgID;
+    ULONG ulBits;
+    BYTE cbEncryptedPriKey[64];
+    SM9SIGNMASTPUBLICKEYBLOB signMastPubKey;
+    SM9ENCMASTPUBLICKEYBLOB tmpEncMastPubKey;
+    BYTE ucUserID[256];
+    ULONG ulUserIDLen;
+    SM9KEYPACKAGEBLOB keyPackageBlob;
+} Struct_SM9SIGNENCAPSULATEDKEYBLOB;
+
+typedef struct
+{
+    ULONG Version;
+    ULONG ulSymmAlgID;
+    ULONG ulBits;
+    BYTE cbEncryptedPriKey[64];
+    SM9SIGNMASTPUBLICKEYBLOB signMastPubKey;
+    SM9ENCMASTPUBLICKEYBLOB tmpEncMastPubKey;
+    BYTE ucUserID[256];
+    ULONG ulUserIDLen;
+    SM9CIPHERBLOB cipherBlob;
+} Struct_SM9SIGNENVELOPEDKEYBLOB;
+
+typedef struct SKF_SM9ENCENCAPSULATEDKEYBLOB
+{
+    ULONG Version;
+    ULONG ulSymmAlgID;
+    ULONG ulBits;
+    BYTE cbEncryptedPriKey[128];
+    SM9ENCMASTPUBLICKEYBLOB encMastPubKey;
+    SM9ENCMASTPUBLICKEYBLOB tmpEncMastPubKey;
+    BYTE ucUserID[256];
+    ULONG ulUserIDLen;
+    SM9KEYPACKAGEBLOB keyPackageBlob;
+} SM9ENCENCAPSULATEDKEYBLOB, *PSM9AGREEENCAPSULATEDKEYBLOB;
+
+typedef struct SKF_SM9ENCENVELOPEDKEYBLOB
+{
+    ULONG Version;
+    ULONG ulSymmAlgID;
+    ULONG ulBits;
+    BYTE cbEncryptedPriKey[128];
+    SM9ENCMASTPUBLICKEYBLOB encMastPubKey;
+    SM9ENCMASTPUBLICKEYBLOB tmpEncMastPubKey;
+    BYTE ucUserID[256];
+    ULONG ulUserIDLen;
+    SM9CIPHERBLOB cipherBlob;
+} SM9ENCENVELOPEDKEYBLOB, *PSM9AGREEENVELOPEDKEYBLOB;
+
+#pragma pack(pop)
+
+ULONG SKF_ImportSM9SignMastPubKey(HAPPLICATION hApplication,
+                                  const SM9SIGNMASTPUBLICKEYBLOB *pSignMastPubKeyBlob);
+ULONG SKF_ImportSM9EncMastPubKey(HAPPLICATION hApplication,
+                                 const SM9ENCMASTPUBLICKEYBLOB *pEncMastPubKeyBlob);
+ULONG SKF_ExportSM9SignMastPubKey(HAPPLICATION hApplication,
+                                  SM9SIGNMASTPUBLICKEYBLOB *pSignMastPubKeyBlob);
+ULONG SKF_ExportSM9EncMastPubKey(HAPPLICATION hApplication,
+                                 SM9ENCMASTPUBLICKEYBLOB *pEncMastPubKeyBlob);
+ULONG SKF_GenSM9EncMastKeyPair(HAPPLICATION hApplication,
+                               SM9ENCMASTPUBLICKEYBLOB *pEncMastPubKeyBlob);
+ULONG SKF_ExportUserID(HCONTAINER hContainer, BOOL bSignFlag, BYTE *pucUserID, ULONG *pulUserIDLen);
+ULONG SKF_ImportSM9SignEncapsulatedKey(
+    HCONTAINER hContainer, const Struct_SM9SIGNENCAPSULATEDKEYBLOB *pEncapsulatedKeyBlob);
+ULONG SKF_ImportSM9SignEnvelopedKey(HCONTAINER hContainer,
+                                    const Struct_SM9SIGNENVELOPEDKEYBLOB *pEnvelopedKeyBlob);
+ULONG SKF_ImportSM9EncEncapsulatedKey(HCONTAINER hContainer,
+                                      const SM9ENCENCAPSULATEDKEYBLOB *pEncapsulatedKeyBlob);
+ULONG SKF_ImportSM9EncEnvelopedKey(HCONTAINER hContainer,
+                                   const SM9ENCENVELOPEDKEYBLOB *pEnvelopedKeyBlob);
+ULONG SKF_ImportSM9AgreeEncapsulatedKey(HCONTAINER hContainer,
+                                        const SM9ENCENCAPSULATEDKEYBLOB *pEncapsulatedKeyBlob);
+ULONG SKF_ImportSM9AgreeEnvelopedKey(HCONTAINER hContainer,
+                                     const SM9ENCENVELOPEDKEYBLOB *pEnvelopedKeyBlob);
+ULONG SKF_SM9SignData(HCONTAINER hContainer, const BYTE *pucData, ULONG ulDataLen,
+                      Struct_SM9SIGNATUREBLOB *pSignature);
+/* Without a master public key the application's own is used; so in the next functions. */
+ULONG SKF_SM9Verify(HAPPLICATION hApplication, const SM9SIGNMASTPUBLICKEYBLOB *pSignMastPubKeyBlob,
+                    const BYTE *pucUserID, ULONG ulUserIDLen, const BYTE *pucData, ULONG ulDataLen,
+                    const Struct_SM9SIGNATUREBLOB *pSignature);
+ULONG SKF_SM9KeyEncapsulate(HAPPLICATION hApplication, ULONG ulAlgId,
+                            const SM9ENCMASTPUBLICKEYBLOB *pEncPubKeyBlob, const BYTE *pucUserID,
+                            ULONG ulUserIDLen, SM9KEYPACKAGEBLOB *pKeyPackageBlob,
+                            HANDLE *phSessionKey);
+ULONG SKF_SM9KeyDecapsulate(HCONTAINER hContainer, ULONG ulAlgId,
+                            const SM9KEYPACKAGEBLOB *pKeyPackageBlob, HANDLE *phSessionKey);
+/* pCipherText must have room for ulPlainTextLen encrypted bytes. */
+ULONG SKF_SM9Encrypt(HAPPLICATION hApplication, const SM9ENCMASTPUBLICKEYBLOB *pEncPubKeyBlob,
+                     const BYTE *pucUserID, ULONG ulUserIDLen, const BYTE *pucPlainText,
+                     ULONG ulPlainTextLen, SM9CIPHERBLOB *pCipherText);
+ULONG SKF_SM9Decrypt(HCONTAINER hContainer, const SM9CIPHERBLOB *pCipherText, BYTE *pucPlainText,
+                     ULONG *pulPlainTextLen);
+ULONG SKF_SM9GenerateAgreementData(HCONTAINER hContainer, ULONG ulAlgId, const BYTE *pucResponsorID,
+                                   ULONG ulResponsorIDLen, SM9KEYBLOB1 *pSponsorTempSM9PubKeyBlob,
+                                   HANDLE *phAgreementHandle);
+ULONG SKF_SM9GenerateAgreementDataAndKey(HANDLE hContainer, ULONG ulAlgId,
+                                         const SM9KEYBLOB1 *pSponsorTempSM9PubKeyBlob,
+                                         const BYTE *pucSponsorID, ULONG ulSponsorIDLen,
+                                         SM9KEYBLOB1 *pResponsorTempSM9PubKeyBlob,
+                                         HANDLE *phKeyHandle);
+ULONG SKF_SM9GenerateKey(HANDLE hAgreementHandle, const SM9KEYBLOB1 *pResponsorTempSM9PubKeyBlob,
+                         HANDLE *phKeyHandle);
+
+/* ulKeyFormat: 0 the key's bytes, 1 Base64, 2 and 3 lower- and upper-case hexadecimal text */
+ULONG VKF_DigestUpdateWithKey(HANDLE hHash, HANDLE hKey, ULONG ulKeyFormat);
+ULONG VKF_ImportKeyWithSessionKey(DEVHANDLE hDev, ULONG ulAlgId, HANDLE hSessionKeyHandle,
+                                  const BYTE *pbWrappedData, ULONG ulWrappedLen, HANDLE *phKey);
+ULONG VKF_ECCExportSessionKeyByHandle(HANDLE hSessionKey, const ECCPUBLICKEYBLOB *pPubKey,
+                                      ECCCIPHERBLOB *pData);
+ULONG VKF_ECCEncrypt(DEVHANDLE hDev, const BYTE *pbCert, ULONG ulCertLen, const BYTE *pbPlainText,
+                     ULONG ulPlainTextLen, ECCCIPHERBLOB *pCipherText);
+ULONG VKF_ECCVerify(DEVHANDLE hDev, const BYTE *pbCert, ULONG ulCertLen, const BYTE *pbData,
+                    ULONG ulDataLen, const ECCSIGNATUREBLOB *pSignature);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

@@ -1,0 +1,141 @@
+#include "didu/legacy/skf/tests/older_skf_test.h"
+#include "didu/skf/tests/other_program.h"
+
+#include <csignal>
+#include <iostream>
+#include <thread>
+#include <unistd.h>
+
+namespace
+{
+
+constexpr char kPin[] = "user-1234";
+
+// Uses the key as often as the argument says, in the application of its name: "A 1000". Answers how
+// many calls failed.
+const ProgramForTests kUser("user", [](const std::string &argument) {
+    struct sigaction interrupting = {};
+    interrupting.sa_handler = [](int) {};
+    sigaction(SIGURG, &interrupting, nullptr); // without SA_RESTART
+
+    const std::string name = argument.substr(0, 1), file = "file of " + name;
+    int failures = 0;
+    const auto check = [&](ULONG result, const char *what) {
+        if (result != SAR_OK && ++failures < 5)
+            std::cerr << name << " " << what << " " << std::hex << result << std::endl;
+        return result == SAR_OK;
+    };
+    DEVHANDLE device = nullptr;
+    HAPPLICATION application = nullptr;
+    if (!check(SKF_ConnectDev("769", &device), "connect") ||
+        !check(SKF_OpenApplication(device, name.c_str(), &application), "open"))
+        return 99;
+    for (int i = std::stoi(argument.substr(2)); i > 0; --i) {
+        ULONG tries = 0, length = 0;
+        BYTE content[8];
+        const BYTE number[4] = {BYTE(i), BYTE(i >> 8), 3, 4};
+        if (i % 4 == 0)
+            check(SKF_VerifyPIN(application, USER_TYPE, kPin, &tries), "log in");
+        else if (i % 4 == 1)
+            check(SKF_GenRandom(device, content, sizeof content), "random");
+        else if (i % 4 == 2)
+            check(SKF_WriteFile(application, file.c_str(), 0, number, 4), "write");
+        else if (check(SKF_ReadFile(application, file.c_str(), 0, 4, content, &length), "read"))
+            check(length == 4 && content[2] == 3 ? SAR_OK : SAR_FAIL, "compare");
+    }
+    return std::min(failures, 98);
+});
+
+// A key that the card has to keep
+ULONG OpenCardKey(DEVHANDLE device)
+{
+    HANDLE key = nullptr;
+    const BYTE value[16] = {1, 2, 3};
+    return SKF_SetSymmKey(device, value, SGD_SM1_ECB, &key);
+}
+
+const ProgramForTests kForgetful("forgetful", [](const std::string &) -> int {
+    DEVHANDLE device = nullptr;
+    SKF_ConnectDev("769", &device);
+    const ULONG result = OpenCardKey(device);
+    _exit(result == SAR_OK ? 0 : 1); // as if it were killed
+});
+
+class SharingTest : public OlderSkfTest
+{
+protected:
+    void SetUp() override
+    {
+        OlderSkfTest::SetUp();
+        for (const char *name : {"A", "B"}) {
+            const HAPPLICATION application = MakeOpenApplication(device, name);
+            const std::string file = std::string("file of ") + name, content(4, 3);
+            ASSERT_EQ(SKF_CreateFile(application, file.c_str(), 4, SECURE_ANYONE_ACCOUNT,
+                                     SECURE_USER_ACCOUNT),
+                      SAR_OK);
+            ASSERT_EQ(SKF_WriteFile(application, file.c_str(), 0, Data(content), 4), SAR_OK);
+        }
+    }
+};
+
+TEST_F(SharingTest, ProgramsDontDisturbEachOther)
+{
+    OtherProgram interrupted("user", "A 1000");
+    std::thread killer([] {
+        for (int i = 0; i < 10; ++i) {
+            OtherProgram killed("user", "B 1000");
+            std::this_thread::sleep_for(std::chrono::milliseconds(20 + 37 * i % 60));
+        }
+        OtherProgram last("user", "B 1000");
+        EXPECT_EQ(last.Result(), 0);
+    });
+    for (int i = 0; i < 300; ++i) {
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        kill(interrupted.Id(), SIGURG);
+    }
+    EXPECT_EQ(interrupted.Result(), 0);
+    killer.join();
+    BYTE random[8];
+    EXPECT_EQ(SKF_GenRandom(device, random, sizeof random), SAR_OK);
+}
+
+// There is room for 16.
+TEST_F(SharingTest, WhatProgramsForgetOnTheCardIsCleanedUp)
+{
+    for (int i = 0; i < 20; ++i)
+        ASSERT_EQ(OtherProgram("forgetful").Result(), 0) << i;
+    for (int i = 0; i < 20; ++i) {
+        const DEVHANDLE other = Connect();
+        ASSERT_EQ(OpenCardKey(other), SAR_OK) << i;
+        ASSERT_EQ(SKF_DisConnectDev(other), SAR_OK);
+    }
+    for (int i = 0; i < 16; ++i)
+        ASSERT_EQ(OpenCardKey(device), SAR_OK) << i;
+    EXPECT_EQ(OpenCardKey(device), SAR_NO_ROOM) << "all of them are in use";
+    EXPECT_EQ(OtherProgram("forgetful").Result(), 1);
+}
+
+TEST_F(SharingTest, ThreadsShareAConnection)
+{
+    std::vector<std::thread> threads;
+    for (const char *name : {"A", "B"})
+        for (int i = 0; i < 2; ++i)
+            threads.emplace_back([this, name] {
+                HAPPLICATION application = nullptr;
+                EXPECT_EQ(SKF_OpenApplication(device, name, &application), SAR_OK);
+                for (int round = 0; round < 100; ++round) {
+                    EXPECT_EQ(LogIn(application), SAR_OK);
+                    const HCONTAINER container = nullptr;
+                    EXPECT_EQ(SKF_CloseContainer(container), SAR_INVALIDPARAMERR);
+                    const std::vector<std::string> files = Names([&](LPSTR list, ULONG *length) {
+                        return SKF_EnumFiles(application, list, length);
+                    });
+                    EXPECT_THAT(files, testing::ElementsAre(std::string("file of ") + name));
+                }
+                EXPECT_EQ(SKF_CloseApplication(application), SAR_OK);
+            });
+    for (std::thread &thread : threads)
+        thread.join();
+}
+
+} // namespace

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <functional>
+#include <string>
+
+// Files that every program of this machine shares until it restarts, whoever made them.
+
+// Opens one to read and write. `prepare` fills a new one before others can see it. -1 when it can't
+// be had.
+int OpenSharedFile(const std::string &name, const std::function<bool(int file)> &prepare);
+
+// Hands over the text of a shared file and adds to its end what comes back, while no other program
+// can do so. False when the file can't be read or written.
+bool UpdateSharedText(const std::string &name,
+                      const std::function<std::string(const std::string &text)> &addition);

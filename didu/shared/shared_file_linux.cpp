@@ -1,0 +1,124 @@
+#include "didu/shared/shared_file.h"
+
+#include "common/safe_file.h"
+
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
+
+namespace
+{
+
+// Both live in memory. Logging out deletes a user's files in the second one.
+const char *const kFolders[] = {"/run/lock/", "/dev/shm/"};
+constexpr int kOpenTries = 5;
+constexpr int kLockTries = 250; // 20 ms apart
+constexpr off_t kLongestText = 65536;
+
+class File
+{
+public:
+    explicit File(int file) : m_file(file) {}
+    ~File()
+    {
+        if (m_file >= 0)
+            close(m_file);
+    }
+    File(const File &) = delete;
+    File &operator=(const File &) = delete;
+    int Get() const { return m_file; }
+    int Release()
+    {
+        const int file = m_file;
+        m_file = -1;
+        return file;
+    }
+
+private:
+    int m_file;
+};
+
+// Never with O_CREAT: in a folder for everybody the kernel refuses that for files of other users.
+int OpenExisting(const std::string &name)
+{
+    for (const char *folder : kFolders) {
+        File file(open((folder + name).c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK));
+        struct stat status;
+        if (file.Get() >= 0 && fstat(file.Get(), &status) == 0 && S_ISREG(status.st_mode))
+            return file.Release();
+    }
+    return -1;
+}
+
+// True when the file exists afterwards, by us or by somebody who was faster.
+bool Create(const std::string &folder, const std::string &name,
+            const std::function<bool(int file)> &prepare)
+{
+    static std::atomic<unsigned> count{0};
+    const std::string draft =
+        folder + "." + name + "." + std::to_string(getpid()) + "." + std::to_string(count++);
+    unlink(draft.c_str()); // left by a process of the same number that died right here
+    const File file(open(draft.c_str(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+    if (file.Get() < 0)
+        return false;
+    const bool made = prepare(file.Get()) && fchmod(file.Get(), 0666) == 0 &&
+                      (link(draft.c_str(), (folder + name).c_str()) == 0 || errno == EEXIST);
+    unlink(draft.c_str());
+    return made;
+}
+
+bool Lock(int file)
+{
+    for (int i = 0; i < kLockTries; ++i) {
+        if (flock(file, LOCK_EX | LOCK_NB) == 0)
+            return true;
+        if (errno != EWOULDBLOCK && errno != EINTR)
+            return false;
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    return false;
+}
+
+bool ReadText(int file, std::string &text)
+{
+    struct stat status;
+    if (fstat(file, &status) != 0 || status.st_size > kLongestText)
+        return false;
+    text.resize(status.st_size);
+    return pread(file, text.data(), text.size(), 0) == status.st_size;
+}
+
+} // namespace
+
+int OpenSharedFile(const std::string &name, const std::function<bool(int file)> &prepare)
+{
+    for (int i = 0; i < kOpenTries; ++i) {
+        const int file = OpenExisting(name);
+        if (file >= 0)
+            return file;
+        bool exists = false;
+        for (const char *folder : kFolders)
+            if ((exists = Create(folder, name, prepare)))
+                break;
+        if (!exists)
+            return -1;
+    }
+    return -1;
+}
+
+bool UpdateSharedText(const std::string &name,
+                      const std::function<std::string(const std::string &text)> &addition)
+{
+    const File file(OpenSharedFile(name, [](int) { return true; }));
+    std::string text;
+    if (file.Get() < 0 || !Lock(file.Get()) || !ReadText(file.Get(), text))
+        return false;
+    const std::string more = addition(text);
+    return more.empty() ||
+           (lseek(file.Get(), 0, SEEK_END) >= 0 && WriteAll(file.Get(), more.data(), more.size()));
+}

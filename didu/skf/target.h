@@ -1,0 +1,71 @@
+#pragma once
+
+#include "didu/shared/secret_memory.h"
+#include "didu/skf/skf.h"
+#include "didu/transport/keylink.h"
+
+#include <string>
+
+// A command on its way to a key: its code, and a payload that is built piece by piece.
+class Command
+{
+public:
+    // The payload's length needn't be told when it is small.
+    explicit Command(uint16_t code, size_t payloadLength = 0);
+    ~Command() { WipeMemory(m_small, sizeof m_small); }
+    Command(const Command &) = delete;
+    Command &operator=(const Command &) = delete;
+
+    Command &Byte(uint32_t value);
+    Command &Number(uint32_t value); // 32 bits, little-endian
+    Command &Bytes(const void *data, size_t length);
+    Command &Name(const std::string &name);     // after its length in one byte
+    Command &LongText(const std::string &text); // after its length in four
+
+    uint16_t Code() const { return m_code; }
+    const uint8_t *Payload() const { return m_data; }
+    size_t Length() const { return m_length; }
+    uint32_t Result() const { return m_result; } // SAR_OK unless it can't be built
+
+private:
+    const uint16_t m_code;
+    uint8_t m_small[256];
+    SecretBuffer m_large;
+    uint8_t *m_data = m_small;
+    size_t m_capacity = sizeof m_small;
+    size_t m_length = 0;
+    uint32_t m_result = SAR_OK;
+};
+
+// What a handle stands for on its key.
+class Target
+{
+public:
+    // Not valid when the handle is stale or of another type.
+    static Target Device(HANDLE handle);
+    static Target Application(HANDLE handle);
+    static Target Container(HANDLE handle);
+    static Target Any(HANDLE handle);
+
+    bool IsValid() const { return m_transport != nullptr; }
+    msc_handle *Transport() const { return m_transport; }
+    uint32_t Number() const { return m_number; } // the key's own
+    const std::string &ApplicationName() const { return m_application; }
+
+    // Both return SAR_ codes. `length` is the answer's room at first, and what it holds afterwards.
+    uint32_t Send(const Command &command) const;
+    uint32_t Send(const Command &command, void *answer, size_t &length) const;
+    // For answers of a known length; shorter ones are failures.
+    uint32_t SendForAll(const Command &command, void *answer, size_t length) const;
+
+private:
+    template <typename Object>
+    static Target Within(HANDLE handle, int type);
+
+    msc_handle *m_transport = nullptr;
+    uint32_t m_number = 0;
+    std::string m_application; // empty for devices
+};
+
+// An answer's first four bytes, or 0 when it has fewer.
+uint32_t NumberIn(const uint8_t *answer, size_t length);

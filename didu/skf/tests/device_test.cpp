@@ -1,0 +1,177 @@
+#include "didu/skf/tests/key_test.h"
+
+#include <atomic>
+#include <cstring>
+
+// One program with one key, and what can happen to it.
+
+using DeviceTest = KeyTest;
+
+TEST_F(DeviceTest, GivesOneHandleForEachKeyUntilItIsDisconnected)
+{
+    const DEVHANDLE device = Connect();
+    EXPECT_EQ(Connect(), device);
+    EXPECT_EQ(SKF_DisConnectDev(device), 0u);
+    EXPECT_EQ(SKF_DisConnectDev(device), ULONG{SAR_INVALIDHANDLEERR});
+    const DEVHANDLE next = Connect();
+    BYTE random[8];
+    EXPECT_EQ(SKF_GenRandom(device, random, sizeof random), ULONG{SAR_INVALIDHANDLEERR});
+    EXPECT_EQ(SKF_GenRandom(next, random, sizeof random), 0u);
+    DEVHANDLE none;
+    EXPECT_EQ(SKF_ConnectDev("DIDU_999", &none), ULONG{SAR_DEVICE_REMOVED});
+}
+
+TEST_F(DeviceTest, SignsInTheApplicationThatTheHandleStandsFor)
+{
+    const DEVHANDLE device = Connect();
+    const HAPPLICATION first = Open(device, "First");
+    ASSERT_EQ(LogIn(first, kFirstPin), 0u);
+    const HCONTAINER firstSigner = OpenContainer(first, "signer");
+    const HAPPLICATION second = Open(device, "Second");
+    const HCONTAINER secondSigner = OpenContainer(second, "signer");
+
+    // The second one is current now, and nobody has logged in there.
+    EXPECT_EQ(Sign(firstSigner), 0u);
+    EXPECT_EQ(Sign(secondSigner), ULONG{SAR_USER_NOT_LOGGED_IN});
+    ASSERT_EQ(LogIn(second, kSecondPin), 0u);
+    ECCPUBLICKEYBLOB keys[2];
+    const HCONTAINER signers[] = {firstSigner, secondSigner};
+    const BYTE digest[32] = {1, 2, 3};
+    for (int i = 0; i < 2; ++i) {
+        ULONG length = sizeof keys[i];
+        EXPECT_EQ(SKF_ExportPublicKey(signers[i], 1, reinterpret_cast<BYTE *>(&keys[i]), &length),
+                  0u);
+    }
+    for (int i = 0; i < 2; ++i) {
+        ECCSIGNATUREBLOB signature;
+        EXPECT_EQ(Sign(signers[i], &signature), 0u);
+        EXPECT_EQ(SKF_ECCVerify(device, &keys[i], digest, sizeof digest, &signature), 0u);
+        EXPECT_NE(SKF_ECCVerify(device, &keys[1 - i], digest, sizeof digest, &signature), 0u);
+    }
+
+    EXPECT_EQ(SKF_ClearSecureState(first), 0u);
+    EXPECT_EQ(Sign(firstSigner), ULONG{SAR_USER_NOT_LOGGED_IN});
+    EXPECT_EQ(Sign(secondSigner), 0u);
+}
+
+TEST_F(DeviceTest, KeepsAContainerWhileOneOfItsHandlesIsOpen)
+{
+    const HAPPLICATION first = Open(Connect(), "First");
+    ASSERT_EQ(LogIn(first, kFirstPin), 0u);
+    HCONTAINER created = nullptr;
+    ECCPUBLICKEYBLOB publicKey;
+    ASSERT_EQ(SKF_CreateContainer(first, "new", &created), 0u);
+    ASSERT_EQ(SKF_GenECCKeyPair(created, SGD_SM2_1, &publicKey), 0u);
+    const HCONTAINER opened = OpenContainer(first, "new");
+    EXPECT_NE(opened, created);
+    EXPECT_EQ(SKF_CloseContainer(created), 0u);
+    EXPECT_EQ(Sign(opened), 0u);
+    EXPECT_EQ(SKF_DeleteContainer(first, "new"), 0u);
+    EXPECT_EQ(Sign(opened), ULONG{SAR_INVALIDHANDLEERR});
+}
+
+TEST_F(DeviceTest, GoesOnAfterARestartOfTheKeyButNeverWithAnotherContainer)
+{
+    const DEVHANDLE device = Connect();
+    const HAPPLICATION first = Open(device, "First"), second = Open(device, "Second");
+    ASSERT_EQ(LogIn(first, kFirstPin), 0u);
+    ASSERT_EQ(LogIn(second, kSecondPin), 0u);
+    MakeContainer(second, "another");
+    const HCONTAINER signer = OpenContainer(first, "signer");
+    HCONTAINER another = OpenContainer(second, "another");
+    key.Reboot();
+    EXPECT_EQ(Sign(signer), 0u);
+    // The key gives out its numbers in the order of opening: this one is a new container's now.
+    EXPECT_EQ(Sign(another), ULONG{SAR_INVALIDHANDLEERR});
+    another = OpenContainer(second, "another");
+    EXPECT_EQ(Sign(another), 0u);
+
+    key.Reboot();
+    EXPECT_NE(Connect(), device);
+    EXPECT_EQ(Sign(signer), ULONG{SAR_INVALIDHANDLEERR});
+}
+
+TEST_F(DeviceTest, CountsAWrongPinOnceWhenItsAnswerIsLost)
+{
+    const HAPPLICATION first = Open(Connect(), "First");
+    key.Plan({KeyFault::LoseAnswer, 0x0200});
+    EXPECT_EQ(LogIn(first, "wrong123"), ULONG{SAR_FAIL});
+    ULONG most = 0, left = 0;
+    EXPECT_EQ(SKF_GetPINInfo(first, USER_TYPE, &most, &left, nullptr), 0u);
+    EXPECT_EQ(left, most - 1);
+    key.Plan({KeyFault::LoseAnswer, 0x0202});
+    EXPECT_EQ(SKF_GetPINInfo(first, USER_TYPE, &most, &left, nullptr), 0u); // asked again
+}
+
+TEST_F(DeviceTest, LeavesNothingOpenWhenTheKeyIsPulledOut)
+{
+    const char *names[] = {"First", "Second"};
+    for (int round = 0; round < 30; ++round) {
+        const DEVHANDLE device = Connect();
+        const HAPPLICATION application = Open(device, names[round % 2]);
+        std::atomic<bool> stop{false};
+        std::thread other([&] { // it may be in the middle of something, too
+            BYTE random[16];
+            while (!stop && SKF_GenRandom(device, random, sizeof random) == 0) {
+            }
+        });
+        key.Plan({KeyFault::Unplug, 0x0202});
+        EXPECT_EQ(SKF_GetPINInfo(application, USER_TYPE, nullptr, nullptr, nullptr),
+                  ULONG{SAR_DEVICE_REMOVED});
+        stop = true;
+        other.join();
+        EXPECT_EQ(SKF_ClearSecureState(application), ULONG{SAR_INVALIDHANDLEERR});
+        EXPECT_EQ(SKF_DisConnectDev(device), ULONG{SAR_INVALIDHANDLEERR});
+        ASSERT_TRUE(IsLeftAlone());
+        keys.Replug(key);
+    }
+}
+
+TEST_F(DeviceTest, ListsKeysThatAreAtWork)
+{
+    const HAPPLICATION first = Open(Connect(), "First");
+    key.Plan({KeyFault::Delay, 0x0202, 800});
+    std::thread work([&] { SKF_GetPINInfo(first, USER_TYPE, nullptr, nullptr, nullptr); });
+    while (key.Count(0x0202) == 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    const auto begin = std::chrono::steady_clock::now();
+    ULONG state = 0;
+    EXPECT_EQ(SKF_GetDevState("DIDU_001", &state), 0u);
+    EXPECT_EQ(state, 1u);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(400));
+    work.join();
+}
+
+TEST_F(DeviceTest, TellsWhichKeyComesAndGoes)
+{
+    char name[64];
+    ULONG length = sizeof name, event = 0;
+    const auto wait = [&] {
+        length = sizeof name;
+        EXPECT_EQ(SKF_WaitForDevEvent(name, &length, &event), 0u);
+    };
+    std::thread first(wait);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    SimulatedKey &second = keys.PlugIn();
+    first.join();
+    EXPECT_EQ(event, ULONG{SKF_DEVICE_ARRIVED});
+    EXPECT_STREQ(name, "DIDU_002");
+
+    keys.Unplug(second);
+    wait();
+    EXPECT_EQ(event, ULONG{SKF_DEVICE_REMOVED});
+    EXPECT_STREQ(name, "DIDU_002");
+    EXPECT_EQ(length, strlen(name) + 1);
+
+    EXPECT_EQ(SKF_CancelWaitForDevEvent(), 0u); // nobody waits: the next wait isn't cut short
+    keys.Replug(second);
+    wait();
+    EXPECT_EQ(event, ULONG{SKF_DEVICE_ARRIVED});
+
+    std::thread last(wait);
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_EQ(SKF_CancelWaitForDevEvent(), 0u);
+    last.join();
+    EXPECT_EQ(event, 0u);
+    EXPECT_EQ(length, 0u);
+}

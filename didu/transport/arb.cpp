@@ -1,0 +1,136 @@
+#include "didu/shared/hafs_codes.h"
+#include "didu/shared/sar_codes.h"
+#include "didu/shared/skf_commands.h"
+#include "didu/transport/arbiter.h"
+
+#include <algorithm>
+
+namespace
+{
+
+// A key that the thread has, once for each arb_enter that wasn't left yet. It outlives the
+// connection being closed by another thread.
+struct Held
+{
+    msc_handle *transport;
+    std::shared_ptr<Transport> key;
+    std::shared_ptr<KeyArbiter> arbiter;
+    std::string application; // that the commands within are meant for
+};
+
+thread_local std::vector<Held> t_held;
+
+Held *FindHeld(msc_handle *transport)
+{
+    const auto found = std::find_if(t_held.rbegin(), t_held.rend(),
+                                    [&](const Held &held) { return held.transport == transport; });
+    return found == t_held.rend() ? nullptr : &*found;
+}
+
+// Through any connection.
+bool HasKey(const KeyArbiter &arbiter)
+{
+    return std::any_of(t_held.begin(), t_held.end(),
+                       [&](const Held &held) { return held.arbiter.get() == &arbiter; });
+}
+
+std::string ApplicationWithin(msc_handle *transport)
+{
+    const Held *held = FindHeld(transport);
+    return held ? held->application : std::string();
+}
+
+std::shared_ptr<KeyArbiter> ArbiterOf(msc_handle *transport)
+{
+    const std::shared_ptr<Transport> key = Transport::Find(transport);
+    return key ? key->Arbiter() : nullptr;
+}
+
+constexpr uint32_t kLostState[] = {SAR_INVALIDHANDLEERR, SAR_USER_NOT_LOGGED_IN,
+                                   SAR_APPLICATION_NOT_EXISTS, HAFS_PIN_NOT_VERIFIED,
+                                   HAFS_INVALID_FILE_HANDLE};
+
+} // namespace
+
+uint32_t arb_enter(msc_handle *transport, uint16_t code, const uint8_t *payload,
+                   size_t payloadLength, int32_t timeoutMs)
+{
+    std::shared_ptr<Transport> key = Transport::Find(transport);
+    if (!key)
+        return transport ? SAR_DEVICE_REMOVED : SAR_FAIL; // closed meanwhile: its key has gone
+    std::shared_ptr<KeyArbiter> arbiter = key->Arbiter();
+    if (!arbiter) {
+        key->WarnOnceOfOthers();
+        return SAR_OK;
+    }
+    const KeyCommand command{code, payload, payload ? payloadLength : 0};
+    std::string application = ApplicationWithin(transport);
+    const uint32_t result = HasKey(*arbiter)
+                                ? arbiter->Prepare(transport, *key, command, application, timeoutMs)
+                                : arbiter->Enter(transport, *key, command, application, timeoutMs);
+    if (result != SAR_OK)
+        return result;
+    if (code == skf_commands::kOpenApplication)
+        application = KeySession::NameIn(command);
+    t_held.push_back({transport, std::move(key), std::move(arbiter), std::move(application)});
+    return SAR_OK;
+}
+
+void arb_exit(msc_handle *transport, uint16_t code, const uint8_t *payload, size_t payloadLength,
+              uint32_t result)
+{
+    Held *found = FindHeld(transport);
+    if (!found)
+        return;
+    const Held held = std::move(*found);
+    t_held.erase(t_held.begin() + (found - t_held.data()));
+    held.arbiter->Note(transport, *held.key, {code, payload, payload ? payloadLength : 0}, result,
+                       ApplicationWithin(transport));
+    if (!HasKey(*held.arbiter))
+        held.arbiter->Leave();
+}
+
+int arb_note_wiped_result(msc_handle *transport, uint16_t code, uint32_t result)
+{
+    const std::shared_ptr<KeyArbiter> arbiter = ArbiterOf(transport);
+    if (!arbiter || code == skf_commands::kConnect ||
+        std::find(std::begin(kLostState), std::end(kLostState), result) == std::end(kLostState))
+        return 0;
+    arbiter->MarkForReconnection();
+    return 1;
+}
+
+void arb_note_connect_result(msc_handle *transport, const uint8_t *nonce, size_t nonceLength)
+{
+    if (const std::shared_ptr<KeyArbiter> arbiter = ArbiterOf(transport))
+        arbiter->NoteConnection(nonceLength == 8 ? nonce : nullptr, HasKey(*arbiter));
+}
+
+uint32_t arb_lock_acquire(msc_handle *transport, uint32_t timeoutMs)
+{
+    const std::shared_ptr<Transport> key = Transport::Find(transport);
+    if (!key)
+        return SAR_FAIL;
+    const std::shared_ptr<KeyArbiter> arbiter = key->Arbiter();
+    return arbiter ? arbiter->TakeLongLock(transport, timeoutMs, HasKey(*arbiter))
+                   : uint32_t{SAR_OK};
+}
+
+uint32_t arb_lock_release(msc_handle *transport)
+{
+    if (const std::shared_ptr<KeyArbiter> arbiter = ArbiterOf(transport))
+        arbiter->References().Drop(transport, LongLock::Kind::Explicit, 0);
+    return SAR_OK;
+}
+
+uint32_t arb_to_hafs_err(uint32_t result)
+{
+    switch (result) {
+    case SAR_INVALIDHANDLEERR:
+        return HAFS_INVALID_FILE_HANDLE;
+    case SAR_USER_NOT_LOGGED_IN:
+        return HAFS_PIN_NOT_VERIFIED;
+    default:
+        return HAFS_DEV_NOT_READY;
+    }
+}

@@ -1,0 +1,328 @@
+#include "didu/transport/arbiter.h"
+
+#include "didu/shared/hafs_commands.h"
+#include "didu/shared/sar_codes.h"
+#include "didu/shared/skf_commands.h"
+#include "didu/transport/command_needs.h"
+#include "didu/transport/handle_pool.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+
+namespace
+{
+
+using std::chrono::microseconds;
+using std::chrono::milliseconds;
+
+constexpr milliseconds kUsualPatience{30000};
+constexpr milliseconds kUsualLease{5000};
+constexpr milliseconds kOneCommand{100};
+constexpr milliseconds kBetweenLooks{20};
+// Each change of programs costs the key some commands, among them PINs, which wear its memory. So a
+// program that is busy with it keeps it for a turn, though others wait.
+constexpr microseconds kTurn{50000};
+constexpr milliseconds kRest{1}; // whoever does nothing for so long isn't busy
+constexpr size_t kNonceLength = 8;
+
+int64_t Now()
+{
+    return std::chrono::duration_cast<microseconds>(Clock::now().time_since_epoch()).count();
+}
+
+milliseconds PatienceOfEnvironment()
+{
+    const char *text = getenv("DIDU_LOCK_TIMEOUT_MS");
+    const long value = text ? atol(text) : 0;
+    return value > 0 ? milliseconds(value) : kUsualPatience;
+}
+
+// What a command has to do with the files and listings that are open in the hidden area.
+struct FileUse
+{
+    enum
+    {
+        None,
+        Opens,
+        Uses,
+        Closes
+    } use;
+    LongLock::Kind kind;
+};
+
+FileUse FileUseOf(uint16_t code)
+{
+    using namespace hafs_commands;
+    if (code == kOpenFile)
+        return {FileUse::Opens, LongLock::Kind::File};
+    if (code == kCloseFile)
+        return {FileUse::Closes, LongLock::Kind::File};
+    if (code > kCloseFile && code <= kFileLength)
+        return {FileUse::Uses, LongLock::Kind::File};
+    if (code == kFindFirst)
+        return {FileUse::Opens, LongLock::Kind::Listing};
+    if (code == kFindNext)
+        return {FileUse::Uses, LongLock::Kind::Listing};
+    if (code == kFindClose)
+        return {FileUse::Closes, LongLock::Kind::Listing};
+    return {FileUse::None, LongLock::Kind::File};
+}
+
+std::optional<uint32_t> NumberIn(const KeyCommand &command)
+{
+    if (command.length < 4)
+        return std::nullopt;
+    const uint8_t *at = command.payload;
+    return at[0] | at[1] << 8 | at[2] << 16 | static_cast<uint32_t>(at[3]) << 24;
+}
+
+// Whether a key that answered so to a command for logging out holds no login afterwards: it did it,
+// there was none, or it has no such thing.
+bool LeavesNoLogin(const KeyAnswer &answer)
+{
+    constexpr uint16_t kHarmless[] = {0x9000, 0x6505, 0x652D, 0x652E, 0x6503, 0x6982, 0x6985,
+                                      0x6986, 0x6D00, 0x6E0B, 0x6F01, 0x6F17, 0x6F19};
+    return answer.transport == MSC_OK && std::find(std::begin(kHarmless), std::end(kHarmless),
+                                                   answer.status) != std::end(kHarmless);
+}
+
+} // namespace
+
+KeyArbiter::KeyArbiter(const std::string &namingKey)
+    : m_patience(PatienceOfEnvironment()), m_block(namingKey), m_longLock(m_block)
+{
+}
+
+std::shared_ptr<KeyArbiter> KeyArbiter::Of(const std::string &namingKey)
+{
+    static std::mutex mutex;
+    static auto &arbiters = *new std::map<std::string, std::weak_ptr<KeyArbiter>>;
+    const std::lock_guard<std::mutex> lock(mutex);
+    std::shared_ptr<KeyArbiter> arbiter = arbiters[namingKey].lock();
+    if (!arbiter)
+        arbiters[namingKey] = arbiter = std::make_shared<KeyArbiter>(namingKey);
+    return arbiter;
+}
+
+uint32_t KeyArbiter::Lock(Clock::time_point deadline)
+{
+    switch (m_block.Lock(deadline)) {
+    case KeyBlock::Locking::Done:
+        return SAR_OK;
+    case KeyBlock::Locking::OwnerDied:
+        m_block.Facts().lastUser = 0;
+        return SAR_OK;
+    case KeyBlock::Locking::TimedOut:
+        return SAR_TIMEOUTERR;
+    default:
+        return SAR_FAIL;
+    }
+}
+
+uint32_t KeyArbiter::LockWhenFree(Clock::time_point deadline)
+{
+    while (true) {
+        if (const uint32_t result = Lock(deadline))
+            return result;
+        const milliseconds time = TimeToWait();
+        if (time == milliseconds(0))
+            return SAR_OK;
+        m_block.Unlock();
+        if (Clock::now() >= deadline)
+            return SAR_TIMEOUTERR;
+        pal_sleep_ms(static_cast<uint32_t>(time.count()));
+    }
+}
+
+// Before another process gives the key away; 0 when it is free.
+milliseconds KeyArbiter::TimeToWait()
+{
+    if (m_longLock.IsHeldElsewhere())
+        return kBetweenLooks;
+    const KeyFacts &facts = m_block.Facts();
+    const int64_t now = Now();
+    const bool isBusy = facts.lastUser != 0 && facts.lastUser != ProcessToken() &&
+                        now < facts.endOfTurn &&
+                        now < facts.lastRelease + microseconds(kRest).count();
+    return isBusy ? kRest : milliseconds(0);
+}
+
+void KeyArbiter::Leave()
+{
+    m_block.Facts().lastRelease = Now();
+    m_block.Unlock();
+}
+
+uint32_t KeyArbiter::Enter(msc_handle *handle, Transport &key, const KeyCommand &command,
+                           const std::string &application, int32_t timeoutMs)
+{
+    if (const uint32_t result = LockWhenFree(Clock::now() + m_patience))
+        return result;
+    const uint32_t result = Prepare(handle, key, command, application, timeoutMs);
+    if (result != SAR_OK)
+        m_block.Unlock();
+    return result;
+}
+
+uint32_t KeyArbiter::Prepare(msc_handle *handle, Transport &key, const KeyCommand &command,
+                             const std::string &application, int32_t timeoutMs)
+{
+    KeyFacts &facts = m_block.Facts();
+    if (m_process != ProcessToken())
+        BeginAnew(facts);
+    if (!m_longLock.Renew(timeoutMs < 0 ? kUsualLease : milliseconds(timeoutMs)))
+        return SAR_INVALIDHANDLEERR;
+
+    // Each connection begins with the key's nonce: later ones are measured by it.
+    const bool isOurs = facts.lastUser == m_process;
+    const bool mayHaveRestarted = key.IsFirstUse() || facts.mustReconnect != 0 ||
+                                  facts.bootGeneration != m_bootGeneration ||
+                                  (!isOurs && m_longLock.HasFiles());
+    uint32_t result = SAR_OK;
+    if (mayHaveRestarted && command.code != skf_commands::kConnect)
+        result = Reconnect(key);
+    if (result == SAR_OK && !isOurs)
+        result = ClearLogins(key);
+    if (result == SAR_OK)
+        result = CheckFile(handle, command);
+    if (result != SAR_OK)
+        return result;
+    result = m_session.Restore(key, command, application);
+    // The caller's container is gone: opening it again must not find the old handle.
+    const std::optional<uint32_t> number = NumberIn(command);
+    if (result == SAR_INVALIDHANDLEERR && number &&
+        NeedsOf(command.code) == CommandNeeds::Container)
+        DestroyContainer(handle, *number);
+    return result;
+}
+
+// A forked process has its parent's memory, but not its logins and locks.
+void KeyArbiter::BeginAnew(const KeyFacts &facts)
+{
+    if (m_process != 0) {
+        m_session.Forget();
+        m_longLock.ForgetAfterFork();
+    }
+    m_process = ProcessToken();
+    m_bootGeneration = facts.bootGeneration;
+}
+
+uint32_t KeyArbiter::Reconnect(Transport &key)
+{
+    m_block.Facts().mustReconnect = 1; // until it is done
+    const KeyAnswer answer = Ask(key, skf_commands::kConnect, nullptr, 0);
+    if (!answer.IsDone())
+        return SAR_DEVICE_REMOVED;
+    const uint8_t *nonce = answer.length == kNonceLength ? answer.data : nullptr;
+    NoteNonce(nonce);
+    key.SetBootNonce(nonce);
+    return SAR_OK;
+}
+
+bool KeyArbiter::NoteNonce(const uint8_t *nonce)
+{
+    KeyFacts &facts = m_block.Facts();
+    if (nonce) {
+        facts.bootGeneration +=
+            facts.hasNonce != 0 && memcmp(facts.nonce, nonce, kNonceLength) != 0;
+        memcpy(facts.nonce, nonce, kNonceLength);
+        facts.hasNonce = 1;
+    }
+    facts.mustReconnect = 0;
+    m_session.MarkLost();
+    if (facts.bootGeneration == m_bootGeneration)
+        return false;
+    m_bootGeneration = facts.bootGeneration;
+    m_longLock.MarkFilesStale();
+    return true;
+}
+
+void KeyArbiter::NoteConnection(const uint8_t *nonce, bool hasKey)
+{
+    if (!hasKey && Lock(Clock::now() + m_patience) != SAR_OK)
+        return;
+    // Whoever connects finds out by himself that the key has restarted, and gives up his handles.
+    if (NoteNonce(nonce))
+        m_session.ForgetApplications();
+    if (!hasKey)
+        m_block.Unlock();
+}
+
+uint32_t KeyArbiter::ClearLogins(Transport &key)
+{
+    KeyFacts &facts = m_block.Facts();
+    facts.lastUser = 0;
+    m_session.MarkLost();
+    m_longLock.DropLiveFiles();
+    for (const uint16_t code :
+         {uint16_t{skf_commands::kLogOut}, uint16_t{hafs_commands::kLogOut}}) {
+        const KeyAnswer answer = Ask(key, code, nullptr, 0);
+        if (!LeavesNoLogin(answer))
+            return answer.transport == MSC_GONE ? SAR_DEVICE_REMOVED : SAR_FAIL;
+    }
+    facts.lastUser = m_process;
+    facts.endOfTurn = Now() + kTurn.count();
+    return SAR_OK;
+}
+
+uint32_t KeyArbiter::CheckFile(msc_handle *handle, const KeyCommand &command)
+{
+    const FileUse file = FileUseOf(command.code);
+    const std::optional<uint32_t> number =
+        file.use == FileUse::Opens ? std::nullopt : NumberIn(command);
+    if (file.use == FileUse::None || (file.use != FileUse::Opens && !number) ||
+        !m_longLock.IsStale(handle, file.kind, number))
+        return SAR_OK;
+    if (file.use == FileUse::Closes)
+        m_longLock.Drop(handle, file.kind, *number);
+    return SAR_INVALIDHANDLEERR;
+}
+
+void KeyArbiter::Note(msc_handle *handle, Transport &key, const KeyCommand &command,
+                      uint32_t result, const std::string &application)
+{
+    if (key.IsDead())
+        return m_session.Forget(); // who pulls the key out logs out
+    m_session.Note(command, result, key.LastNumber(), application);
+    if (command.code == skf_commands::kDisconnect)
+        m_longLock.DropExplicit(handle); // nobody could give it back any more
+    const FileUse file = FileUseOf(command.code);
+    if (file.use == FileUse::Opens && result == SAR_OK)
+        m_longLock.Take(handle, file.kind, key.LastNumber());
+    if (file.use == FileUse::Closes && command.length >= 4)
+        m_longLock.Drop(handle, file.kind, *NumberIn(command));
+}
+
+void KeyArbiter::MarkForReconnection()
+{
+    m_block.Touch([](KeyFacts &facts) { facts.mustReconnect = 1; });
+}
+
+uint32_t KeyArbiter::TakeLongLock(msc_handle *handle, uint32_t timeoutMs, bool hasKey)
+{
+    constexpr uint32_t kWithoutLimit = 0xFFFFFFFF;
+    if (hasKey) {
+        m_longLock.Take(handle, LongLock::Kind::Explicit, 0);
+        return SAR_OK;
+    }
+    const Clock::time_point deadline = Clock::now() + milliseconds(timeoutMs);
+    while (true) {
+        // A short command of somebody else is no reason to give up.
+        const uint32_t result = Lock(std::max(deadline, Clock::now() + kOneCommand));
+        if (result == SAR_OK) {
+            const bool isFree = !m_longLock.IsHeldElsewhere();
+            if (isFree)
+                m_longLock.Take(handle, LongLock::Kind::Explicit, 0);
+            m_block.Unlock();
+            if (isFree)
+                return SAR_OK;
+        } else if (result != SAR_TIMEOUTERR) {
+            return result;
+        }
+        if (timeoutMs != kWithoutLimit && Clock::now() >= deadline)
+            return SAR_TIMEOUTERR;
+        pal_sleep_ms(static_cast<uint32_t>(kBetweenLooks.count()));
+    }
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "didu/transport/key_block.h"
+#include "didu/transport/key_session.h"
+#include "didu/transport/long_lock.h"
+
+#include <memory>
+#include <string>
+
+// Gives one key to one thread of one process at a time, in the state that this process left it in.
+// One object for each key that the process has open, shared by its connections; with the last of
+// them go the PINs.
+class KeyArbiter
+{
+    using milliseconds = std::chrono::milliseconds;
+
+public:
+    explicit KeyArbiter(const std::string &namingKey);
+    static std::shared_ptr<KeyArbiter> Of(const std::string &namingKey);
+
+    // Both return SAR_ codes; the lock is held when Enter succeeds.
+    uint32_t Enter(msc_handle *handle, Transport &key, const KeyCommand &command,
+                   const std::string &application, int32_t timeoutMs);
+    // For a thread that has the key already.
+    uint32_t Prepare(msc_handle *handle, Transport &key, const KeyCommand &command,
+                     const std::string &application, int32_t timeoutMs);
+    void Note(msc_handle *handle, Transport &key, const KeyCommand &command, uint32_t result,
+              const std::string &application);
+    void Leave();
+
+    // Their caller may have the key already. The nonce is null when the key has none.
+    void NoteConnection(const uint8_t *nonce, bool hasKey);
+    uint32_t TakeLongLock(msc_handle *handle, uint32_t timeoutMs, bool hasKey);
+    void MarkForReconnection();
+    LongLock &References() { return m_longLock; }
+
+private:
+    uint32_t Lock(Clock::time_point deadline);
+    uint32_t LockWhenFree(Clock::time_point deadline);
+    milliseconds TimeToWait();
+    void BeginAnew(const KeyFacts &facts);
+    uint32_t Reconnect(Transport &key);
+    bool NoteNonce(const uint8_t *nonce); // true when the key has restarted
+    uint32_t ClearLogins(Transport &key);
+    uint32_t CheckFile(msc_handle *handle, const KeyCommand &command);
+
+    const milliseconds m_patience; // with other processes
+    KeyBlock m_block;
+    KeySession m_session;
+    LongLock m_longLock;
+    uint64_t m_process = 0;
+    uint64_t m_bootGeneration = 0;
+};

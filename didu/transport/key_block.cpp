@@ -1,0 +1,14 @@
+#include "didu/transport/key_block.h"
+
+#include <cctype>
+
+std::string SharedName(const std::string &namingKey)
+{
+    std::string name = "didu-key-";
+    for (const unsigned char c : namingKey) {
+        char code[4];
+        snprintf(code, sizeof code, "%%%02X", c);
+        name += isalnum(c) || c == '-' ? std::string(1, static_cast<char>(c)) : code;
+    }
+    return name;
+}

@@ -1,0 +1,376 @@
+#include "didu/transport/key_session.h"
+
+#include "didu/shared/hafs_codes.h"
+#include "didu/shared/hafs_commands.h"
+#include "didu/shared/sar_codes.h"
+#include "didu/shared/skf_commands.h"
+#include "didu/transport/command_needs.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+
+constexpr uint32_t kTimeoutMs = 5000;
+constexpr uint32_t kAdministrator = 0, kUser = 1;
+constexpr int kAttempts = 2;
+constexpr size_t kLongestCommand = 512; // of those that are sent here
+
+uint32_t ReadNumber(const uint8_t *at)
+{
+    return at[0] | at[1] << 8 | at[2] << 16 | static_cast<uint32_t>(at[3]) << 24;
+}
+
+// Of a command that changes a PIN, what a command that verifies the new one would carry: without
+// the old PIN, which stands behind its length, `lengthSize` bytes at `at`.
+std::vector<uint8_t> WithoutOldPin(const KeyCommand &command, size_t at, size_t lengthSize)
+{
+    if (command.length < at + lengthSize)
+        return {};
+    const size_t oldLength =
+        lengthSize == 1 ? command.payload[at] : ReadNumber(command.payload + at);
+    const size_t newPin = at + lengthSize + oldLength;
+    if (oldLength > command.length || newPin + lengthSize > command.length)
+        return {};
+    std::vector<uint8_t> payload;
+    payload.reserve(command.length); // no piece of it is left behind by growing
+    payload.insert(payload.end(), command.payload, command.payload + at);
+    payload.insert(payload.end(), command.payload + newPin, command.payload + command.length);
+    return payload;
+}
+
+std::vector<uint8_t> NamePayload(const std::string &name)
+{
+    std::vector<uint8_t> payload(1 + name.size(), static_cast<uint8_t>(name.size()));
+    std::copy(name.begin(), name.end(), payload.begin() + 1);
+    return payload;
+}
+
+// Why a key didn't do what the arbiter asked.
+uint32_t ResultOf(const KeyAnswer &answer)
+{
+    if (answer.transport == MSC_GONE)
+        return SAR_DEVICE_REMOVED;
+    return answer.transport == MSC_OK ? apdu_sw_to_sar(answer.status) : uint32_t{SAR_FAIL};
+}
+
+template <typename Items, typename Predicate>
+void RemoveIf(Items &items, Predicate isOver)
+{
+    items.erase(std::remove_if(items.begin(), items.end(), isOver), items.end());
+}
+
+} // namespace
+
+uint32_t KeyAnswer::Number() const
+{
+    return length >= 4 ? ReadNumber(data) : 0;
+}
+
+KeyAnswer Ask(Transport &key, uint16_t code, const uint8_t *payload, size_t length)
+{
+    uint8_t command[kLongestCommand], response[64];
+    const WipeAtEnd wipe(command, sizeof command);
+    KeyAnswer answer{MSC_FAILED, 0, {}, 0};
+    size_t commandLength = sizeof command, received = 0;
+    if (apdu_build_command(code, payload, length, sizeof answer.data, command, &commandLength) != 0)
+        return answer;
+    // A PIN must not be tried twice when nobody knows what became of it.
+    const bool isPin = code == skf_commands::kVerifyPin || code == hafs_commands::kVerifyPin;
+    for (int attempt = 0; attempt < kAttempts; ++attempt) {
+        received = sizeof response;
+        answer.transport = key.Exchange(command, commandLength, response, &received, kTimeoutMs);
+        if (answer.transport == MSC_OK || answer.transport == MSC_GONE ||
+            (answer.transport == MSC_NO_ANSWER && isPin))
+            break;
+    }
+    if (answer.transport != MSC_OK)
+        return answer;
+    if (received < 2) {
+        answer.transport = MSC_NO_ANSWER;
+        return answer;
+    }
+    answer.length = std::min(received - 2, sizeof answer.data);
+    memcpy(answer.data, response, answer.length);
+    answer.status = static_cast<uint16_t>(response[received - 2] << 8 | response[received - 1]);
+    debug_log_msg("ARB", "restore cmd=0x%04X sw=0x%04X", code, answer.status);
+    return answer;
+}
+
+std::string KeySession::NameIn(const KeyCommand &command)
+{
+    if (command.length < 1 || command.length - 1 < command.payload[0])
+        return {};
+    return {reinterpret_cast<const char *>(command.payload) + 1, command.payload[0]};
+}
+
+void KeySession::MarkLost()
+{
+    m_current.clear();
+    m_hiddenAreaInKey = false;
+    for (Application &application : m_applications)
+        MarkLost(application);
+}
+
+void KeySession::MarkLost(Application &application)
+{
+    for (Login &login : application.logins)
+        login.inKey = false;
+    for (Container &container : application.containers)
+        container.inKey = false;
+}
+
+void KeySession::Forget()
+{
+    ForgetApplications();
+    m_hiddenAreaPin = Secret();
+    m_hiddenAreaInKey = false;
+}
+
+void KeySession::ForgetApplications()
+{
+    m_applications.clear();
+    m_openedLast.clear();
+    m_current.clear();
+}
+
+KeySession::Application &KeySession::ApplicationOf(const std::string &name)
+{
+    const auto found =
+        std::find_if(m_applications.begin(), m_applications.end(),
+                     [&](const Application &application) { return application.name == name; });
+    if (found != m_applications.end())
+        return *found;
+    m_applications.push_back({name, 0, {}, {}});
+    return m_applications.back();
+}
+
+void KeySession::Remove(const std::string &application)
+{
+    RemoveIf(m_applications, [&](const Application &one) { return one.name == application; });
+    if (m_openedLast == application)
+        m_openedLast.clear();
+    if (m_current == application)
+        m_current.clear();
+}
+
+uint32_t KeySession::Restore(Transport &key, const KeyCommand &command,
+                             const std::string &application)
+{
+    const CommandNeeds needs = NeedsOf(command.code);
+    if (needs == CommandNeeds::Nothing)
+        return SAR_OK;
+    if (needs == CommandNeeds::HiddenArea)
+        return RestoreHiddenArea(key);
+    if (needs == CommandNeeds::Everything)
+        if (const uint32_t result = RestoreHiddenArea(key))
+            return result;
+
+    const std::string name = application.empty() ? m_openedLast : application;
+    if (name.empty())
+        return SAR_OK; // the key will say what is missing
+    Application &wanted = ApplicationOf(name);
+    uint32_t result = RestoreApplication(key, wanted);
+    if (result == SAR_OK && needs != CommandNeeds::Application)
+        result = RestoreLogins(key, wanted);
+    if (result == SAR_OK && needs == CommandNeeds::Everything)
+        result = RestoreContainers(key, wanted, nullptr);
+    if (result == SAR_OK && needs == CommandNeeds::Container && command.length >= 4) {
+        const uint32_t number = ReadNumber(command.payload);
+        result = RestoreContainers(key, wanted, &number);
+    }
+    return result;
+}
+
+// The command must not reach the application that another process has left open: without its own
+// one it doesn't run.
+uint32_t KeySession::RestoreApplication(Transport &key, Application &application)
+{
+    if (m_current == application.name)
+        return SAR_OK;
+    const std::vector<uint8_t> payload = NamePayload(application.name);
+    const KeyAnswer answer =
+        Ask(key, skf_commands::kOpenApplication, payload.data(), payload.size());
+    if (answer.IsDone()) {
+        m_current = application.name;
+        application.number = answer.Number();
+        MarkLost(application);
+        return SAR_OK;
+    }
+    m_current.clear();
+    if (answer.transport == MSC_OK)
+        Remove(std::string(application.name)); // deleted by somebody
+    return ResultOf(answer);
+}
+
+uint32_t KeySession::RestoreLogins(Transport &key, Application &application)
+{
+    // A later login may have ended an earlier one: the order stays.
+    auto login = std::find_if(application.logins.begin(), application.logins.end(),
+                              [](const Login &candidate) { return !candidate.inKey; });
+    while (login != application.logins.end()) {
+        const std::vector<uint8_t> &payload = login->payload.Bytes();
+        const KeyAnswer answer = Ask(key, skf_commands::kVerifyPin, payload.data(), payload.size());
+        login->inKey = answer.IsDone();
+        if (answer.transport == MSC_FAILED)
+            return SAR_FAIL;
+        // Refused or unanswered, it may have cost a try. There is no second one.
+        login = login->inKey ? login + 1 : application.logins.erase(login);
+        if (answer.transport != MSC_OK)
+            return ResultOf(answer);
+    }
+    return SAR_OK;
+}
+
+// Opens the container with that number again, or all. A number lives on only while it stands for
+// the container that this process has opened.
+uint32_t KeySession::RestoreContainers(Transport &key, Application &application,
+                                       const uint32_t *number)
+{
+    const auto isMeant = [&](const Container &one) { return !number || one.number == *number; };
+    if (number &&
+        std::none_of(application.containers.begin(), application.containers.end(), isMeant))
+        return SAR_INVALIDHANDLEERR;
+    for (size_t i = 0; i < application.containers.size();) {
+        Container &container = application.containers[i];
+        if (container.inKey || !isMeant(container)) {
+            ++i;
+            continue;
+        }
+        const std::vector<uint8_t> payload = NamePayload(container.name);
+        const KeyAnswer answer =
+            Ask(key, skf_commands::kOpenContainer, payload.data(), payload.size());
+        if (answer.transport != MSC_OK)
+            return ResultOf(answer);
+        container.inKey = answer.IsDone() && answer.Number() == container.number;
+        if (container.inKey) {
+            ++i;
+            continue;
+        }
+        application.containers.erase(application.containers.begin() + static_cast<long>(i));
+        if (number)
+            return SAR_INVALIDHANDLEERR;
+    }
+    return SAR_OK;
+}
+
+uint32_t KeySession::RestoreHiddenArea(Transport &key)
+{
+    const std::vector<uint8_t> &payload = m_hiddenAreaPin.Bytes();
+    if (m_hiddenAreaInKey || payload.empty())
+        return SAR_OK;
+    const KeyAnswer answer = Ask(key, hafs_commands::kVerifyPin, payload.data(), payload.size());
+    m_hiddenAreaInKey = answer.IsDone();
+    if (!m_hiddenAreaInKey && answer.transport != MSC_FAILED)
+        m_hiddenAreaPin = Secret(); // it may have cost a try: there is no second one
+    return answer.transport == MSC_OK ? uint32_t{SAR_OK} : ResultOf(answer);
+}
+
+void KeySession::Note(const KeyCommand &command, uint32_t result, uint32_t number,
+                      const std::string &application)
+{
+    using namespace skf_commands;
+    if (result == SAR_OK) {
+        if (command.code == kOpenApplication) {
+            m_openedLast = m_current = NameIn(command);
+            ApplicationOf(m_current).number = number;
+            return MarkLost(ApplicationOf(m_current));
+        }
+        if (command.code == kCreateApplication) {
+            m_openedLast = NameIn(command);
+            return m_current.clear(); // the key may have opened it, or not
+        }
+        if (command.code == kDeleteApplication)
+            return Remove(NameIn(command));
+    }
+    if (command.code >= hafs_commands::kVerifyPin && command.code <= hafs_commands::kLogOut)
+        return NoteHiddenArea(command, result);
+    // The key may have begun anew, or somebody's own command may have changed anything.
+    if (command.code == kConnect || command.code == kDisconnect ||
+        NeedsOf(command.code) == CommandNeeds::Everything)
+        return MarkLost();
+
+    const std::string meant = application.empty() ? m_openedLast : application;
+    if (meant.empty())
+        return;
+    switch (command.code) {
+    case kCloseApplication:
+        return Remove(meant);
+    case kVerifyPin:
+    case kChangePin:
+    case kUnblockPin:
+        return NotePin(command, result, ApplicationOf(meant));
+    case kLogOut:
+        return result == SAR_OK ? ApplicationOf(meant).logins.clear() : void();
+    case kCreateContainer:
+    case kOpenContainer:
+    case kDeleteContainer:
+    case kCloseContainer:
+    case kCloseHandle:
+        return NoteContainer(command, result, number, ApplicationOf(meant));
+    }
+}
+
+void KeySession::NotePin(const KeyCommand &command, uint32_t result, Application &application)
+{
+    if (command.length < 4)
+        return;
+    // The administrator's PIN gives the user a new one, unless it is wrong itself.
+    const uint32_t user = command.code != skf_commands::kUnblockPin ? ReadNumber(command.payload)
+                          : result == SAR_OK                        ? kUser
+                                                                    : kAdministrator;
+    const auto isTheirs = [user](const Login &login) { return login.user == user; };
+    const bool wasLoggedIn =
+        std::any_of(application.logins.begin(), application.logins.end(), isTheirs);
+
+    std::vector<uint8_t> payload;
+    if (result == SAR_OK && command.code == skf_commands::kVerifyPin)
+        payload.assign(command.payload, command.payload + command.length);
+    if (result == SAR_OK && command.code == skf_commands::kChangePin && wasLoggedIn)
+        payload = WithoutOldPin(command, 4, 4);
+    if (result == SAR_OK || result == SAR_PIN_INCORRECT || result == SAR_PIN_LOCKED)
+        RemoveIf(application.logins, isTheirs);
+    if (!payload.empty())
+        application.logins.push_back({user, Secret(std::move(payload)), true});
+}
+
+void KeySession::NoteContainer(const KeyCommand &command, uint32_t result, uint32_t number,
+                               Application &application)
+{
+    using namespace skf_commands;
+    std::vector<Container> &containers = application.containers;
+    if (command.code == kCloseContainer || command.code == kCloseHandle) {
+        const uint32_t closed = command.length >= 4 ? ReadNumber(command.payload) : 0;
+        if (command.code == kCloseHandle && closed == application.number)
+            return Remove(std::string(application.name));
+        // Another handle may stand for the same container: it opens it again.
+        for (Container &one : containers)
+            one.inKey = one.inKey && one.number != closed;
+        return;
+    }
+    if (result != SAR_OK)
+        return;
+    const std::string name = NameIn(command);
+    if (command.code != kOpenContainer) // there was none of that name, or there is none now
+        RemoveIf(containers, [&](const Container &one) { return one.name == name; });
+    if (command.code == kDeleteContainer)
+        return;
+    RemoveIf(containers, [&](const Container &one) { return one.number == number; });
+    containers.push_back({name, number, true});
+}
+
+void KeySession::NoteHiddenArea(const KeyCommand &command, uint32_t result)
+{
+    if (result == HAFS_SUCCESS && command.code == hafs_commands::kVerifyPin) {
+        m_hiddenAreaPin = Secret({command.payload, command.payload + command.length});
+        m_hiddenAreaInKey = true;
+    } else if (result == HAFS_SUCCESS && command.code == hafs_commands::kChangePin) {
+        if (!m_hiddenAreaPin.Bytes().empty())
+            m_hiddenAreaPin = Secret(WithoutOldPin(command, 0, 1));
+    } else if (result == HAFS_SUCCESS || result == HAFS_PIN_INCORRECT ||
+               result == HAFS_PIN_LOCKED) {
+        m_hiddenAreaPin = Secret(); // logged out, or refused
+        m_hiddenAreaInKey = false;
+    }
+}

@@ -1,0 +1,111 @@
+#pragma once
+
+#include "didu/shared/secret_memory.h"
+#include "didu/transport/transport.h"
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+// A command as the arbiter sees it.
+struct KeyCommand
+{
+    uint16_t code;
+    const uint8_t *payload;
+    size_t length;
+};
+
+// What a key answered to a command of the arbiter itself.
+struct KeyAnswer
+{
+    int transport;   // MSC_OK, or why there is no answer
+    uint16_t status; // status word
+    uint8_t data[8];
+    size_t length; // of the data
+
+    bool IsDone() const { return transport == MSC_OK && status == 0x9000; }
+    uint32_t Number() const;
+};
+
+KeyAnswer Ask(Transport &key, uint16_t code, const uint8_t *payload, size_t length);
+
+// What this process has set up on a key: applications opened, PINs verified, containers opened, the
+// hidden area entered. A key holds the state of one process only, so it is set up again, as far as
+// the next command needs it, after another one has used the key. The PINs for that are kept nowhere
+// else, and only until they are refused once. Used under the key's lock.
+class KeySession
+{
+public:
+    // The key holds nothing of this any more.
+    void MarkLost();
+    void Forget();
+    void ForgetApplications();
+
+    // Sets up what the command needs. `application` is the one that the command is meant for;
+    // empty: the one opened last. A SAR_ code.
+    uint32_t Restore(Transport &key, const KeyCommand &command, const std::string &application);
+    // Learns from a command that was answered; `number` is the first one in its data.
+    void Note(const KeyCommand &command, uint32_t result, uint32_t number,
+              const std::string &application);
+
+    static std::string NameIn(const KeyCommand &command); // the payload's first text
+
+private:
+    // Bytes that are wiped before they go.
+    class Secret
+    {
+    public:
+        Secret() = default;
+        explicit Secret(std::vector<uint8_t> bytes) : m_bytes(std::move(bytes)) {}
+        ~Secret() { WipeMemory(m_bytes.data(), m_bytes.size()); }
+        Secret(Secret &&other) noexcept { m_bytes.swap(other.m_bytes); }
+        Secret &operator=(Secret &&other) noexcept
+        {
+            m_bytes.swap(other.m_bytes);
+            return *this;
+        }
+        const std::vector<uint8_t> &Bytes() const { return m_bytes; }
+
+    private:
+        std::vector<uint8_t> m_bytes;
+    };
+    struct Login
+    {
+        uint32_t user;  // type of the PIN
+        Secret payload; // of the command that verifies it
+        bool inKey;
+    };
+    struct Container
+    {
+        std::string name;
+        uint32_t number; // by which the caller's handle knows it
+        bool inKey;
+    };
+    struct Application
+    {
+        std::string name;
+        uint32_t number;           // that the key gave it last
+        std::vector<Login> logins; // the latest one last
+        std::vector<Container> containers;
+    };
+
+    Application &ApplicationOf(const std::string &name);
+    void Remove(const std::string &application);
+    void MarkLost(Application &application);
+
+    uint32_t RestoreApplication(Transport &key, Application &application);
+    uint32_t RestoreLogins(Transport &key, Application &application);
+    uint32_t RestoreContainers(Transport &key, Application &application, const uint32_t *number);
+    uint32_t RestoreHiddenArea(Transport &key);
+
+    void NotePin(const KeyCommand &command, uint32_t result, Application &application);
+    void NoteContainer(const KeyCommand &command, uint32_t result, uint32_t number,
+                       Application &application);
+    void NoteHiddenArea(const KeyCommand &command, uint32_t result);
+
+    std::vector<Application> m_applications;
+    std::string m_openedLast; // by this process
+    std::string m_current;    // in the key; empty: none or unknown
+    Secret m_hiddenAreaPin;   // payload of the command that verifies it
+    bool m_hiddenAreaInKey = false;
+};

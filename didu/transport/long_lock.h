@@ -1,0 +1,74 @@
+#pragma once
+
+#include "didu/transport/key_block.h"
+#include "didu/transport/keylink.h"
+
+#include <condition_variable>
+#include <mutex>
+#include <optional>
+#include <thread>
+#include <vector>
+
+// What makes this process keep a key between its commands: explicit locks, and files and listings
+// of the hidden area that are open. Files hold the key only while they are worked with: their lease
+// ends soon after the last command, whereas a thread renews that of explicit locks.
+class LongLock
+{
+public:
+    explicit LongLock(KeyBlock &block) : m_block(block) {}
+    ~LongLock() { StopRenewing(); }
+
+    enum class Kind
+    {
+        Explicit,
+        File,
+        Listing
+    };
+
+    // The first three are for the thread that has the key's lock.
+    bool IsHeldElsewhere() const;
+    // Keeps the lock for another while. False when an explicit lock was lost to another process:
+    // said once.
+    bool Renew(std::chrono::milliseconds lease);
+    void Take(msc_handle *transport, Kind kind, uint32_t number);
+
+    bool HasFiles() const;
+    // After a restart of the key: numbers of files and listings may soon stand for others.
+    void MarkFilesStale();
+    void DropLiveFiles(); // the key has closed them
+
+    // Whether a command on that file or listing must not run. Nor may a new one be opened through a
+    // connection with stale ones: it could get the number of one of them.
+    bool IsStale(msc_handle *transport, Kind kind, std::optional<uint32_t> number) const;
+
+    void Drop(msc_handle *transport, Kind kind, uint32_t number);
+    void DropExplicit(msc_handle *transport); // however often it was taken
+    void DropAll(msc_handle *transport);
+    void ForgetAfterFork(); // what the parent process has is not ours
+
+private:
+    struct Reference
+    {
+        msc_handle *transport;
+        Kind kind;
+        uint32_t number;
+        bool isStale;
+    };
+
+    template <typename Predicate>
+    void RemoveIf(Predicate isOver);
+    void ReleaseUnlessNeeded();
+    void StartRenewing();
+    void StopRenewing();
+    void RenewRegularly();
+
+    KeyBlock &m_block;
+    mutable std::mutex m_mutex; // guards the references
+    std::vector<Reference> m_references;
+    uint64_t m_turn = 0; // the value of KeyFacts::holders when this process took the lock
+
+    std::mutex m_renewal; // guards the thread
+    std::condition_variable m_stop;
+    bool m_mustStop = false;
+    std::unique_ptr<std::thread> m_thread;
+};

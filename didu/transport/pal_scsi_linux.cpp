@@ -1,0 +1,85 @@
+#include "didu/shared/without_signals.h"
+#include "didu/transport/keylink.h"
+#include "didu/transport/pal.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <fcntl.h>
+#include <scsi/sg.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+namespace
+{
+
+// What the host's side reports, as the kernel numbers it.
+enum HostStatus
+{
+    kNoConnection = 1,
+    kBadTarget = 4,
+    kTimeOut = 3
+};
+
+class ScsiGeneric : public ScsiDevice
+{
+public:
+    explicit ScsiGeneric(int file) : m_file(file) {}
+    ~ScsiGeneric() override { close(m_file); }
+
+    Result Execute(const uint8_t *block, size_t blockLength, Direction direction, uint8_t *data,
+                   uint32_t &length, uint32_t timeoutMs) override
+    {
+        uint8_t sense[32];
+        sg_io_hdr request{};
+        request.interface_id = 'S';
+        request.dxfer_direction =
+            direction == Direction::ToDevice ? SG_DXFER_TO_DEV : SG_DXFER_FROM_DEV;
+        request.cmd_len = static_cast<unsigned char>(blockLength);
+        request.cmdp = const_cast<uint8_t *>(block);
+        request.mx_sb_len = sizeof sense;
+        request.sbp = sense;
+        request.dxfer_len = length;
+        request.dxferp = data;
+        request.timeout = std::max(timeoutMs, 1u);
+
+        if (!Send(request))
+            return errno == ENODEV || errno == ENXIO ? Result::Gone : Result::Failed;
+        length -= std::min<uint32_t>(std::max(request.resid, 0), length);
+        if (request.host_status == kNoConnection || request.host_status == kBadTarget)
+            return Result::Gone;
+        if (request.host_status == kTimeOut)
+            return Result::TimedOut;
+        if (request.host_status != 0)
+            return Result::Broken;
+        return request.status == 0 ? Result::Done : Result::Refused;
+    }
+
+private:
+    bool Send(sg_io_hdr &request) const
+    {
+        int result;
+        {
+            // The kernel gives up waiting for an answer when a signal arrives, and would then send
+            // the whole command again.
+            const WithoutSignals quiet;
+            result = ioctl(m_file, SG_IO, &request);
+        }
+        if (result != 0 && debug_log_level() > 0)
+            debug_log_msg("SCSI", "command %02X %02X: %s", request.cmdp[0], request.cmdp[1],
+                          strerror(errno));
+        return result == 0;
+    }
+
+    const int m_file;
+};
+
+} // namespace
+
+std::unique_ptr<ScsiDevice> ScsiDevice::Open(const char *path)
+{
+    // Not blocking: a device that some program has opened for itself alone is reported, not
+    // awaited.
+    const int file = path ? open(path, O_RDWR | O_NONBLOCK | O_CLOEXEC) : -1;
+    return file >= 0 ? std::make_unique<ScsiGeneric>(file) : nullptr;
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "face/cnn/net_records.h"
+
+#include <memory>
+#include <opencv2/core.hpp>
+#include <string>
+
+// Brings a face into the place in which the feature network knows faces. Without it one copy in
+// three of the same face isn't recognised: a detector's box is off by some pixels, and heads are
+// tilted.
+
+// Two features, each divided by its length, are of the same person when the length of their
+// difference is below this. Measured with tools/tell_apart.cpp on 103 faces from 55 pixels: 8 of
+// 5253 pairs of different people pass, most of them seen from the side or small, and 98.3 % of
+// spoilt copies. Pictures of one person on two days weren't to be had.
+constexpr float kSamePerson = 0.9487f;
+
+// Smaller faces (the longer side of the box) can't be told apart reliably.
+constexpr int kSmallestReliableFace = 55;
+
+struct Eyes // middles, in pixels of the picture, left and right as one looks at it
+{
+    cv::Point2f left, right;
+};
+
+// Finds the eyes of a face that a detector found. Serves one thread at a time.
+class EyeFinder
+{
+public:
+    // None when the model file (model_points5.bin) is missing or damaged.
+    static std::unique_ptr<EyeFinder> Load(const std::string &path);
+
+    // The picture has 8 bits and three channels. Throws when the network fails.
+    Eyes Find(const cv::Mat &picture, const cv::Rect &face);
+
+private:
+    explicit EyeFinder(std::shared_ptr<Net<float>> net) : m_net(std::move(net)) {}
+
+    std::shared_ptr<Net<float>> m_net;
+};
+
+// The face turned, scaled and shifted so that its eyes lie where feature192 expects them: a picture
+// of 112 x 112 pixels, to be given to YvExtractFeature as it is.
+cv::Mat PlaceFace(const cv::Mat &picture, const Eyes &eyes);

@@ -1,0 +1,85 @@
+#include "face/engine/face_engine.h"
+
+#include "face/detect/triscan/yv_face_det_dl.h"
+
+#include <algorithm>
+#include <cmath>
+#include <stdexcept>
+
+namespace
+{
+
+constexpr float kScaleStep = 0.709F; // halves the area from one scale to the next
+
+double DistanceFromMiddle(const cv::Rect &face, const cv::Size &picture)
+{
+    return std::hypot(face.x + face.width / 2.0 - picture.width / 2.0,
+                      face.y + face.height / 2.0 - picture.height / 2.0);
+}
+
+} // namespace
+
+FaceEngine::FaceEngine(const std::string &folder)
+    : m_eyeFinder(EyeFinder::Load(folder + "model_points5.bin")),
+      m_extractor((folder + "model_feature192.bin").c_str())
+{
+    YvFaceDetDLCreate((folder + "model_detect.bin").c_str(), m_detector);
+}
+
+FaceEngine::~FaceEngine()
+{
+    YvFaceDetDLRelease(m_detector);
+}
+
+std::unique_ptr<FaceEngine> FaceEngine::Load(const std::string &folder)
+{
+    std::unique_ptr<FaceEngine> engine(new FaceEngine(folder));
+    if (!engine->m_detector || !engine->m_eyeFinder || !engine->m_extractor.IsReady())
+        return nullptr;
+    // The first feature tells its size, and that the network works.
+    const cv::Mat blank(engine->m_extractor.Height(), engine->m_extractor.Width(), CV_8UC3,
+                        cv::Scalar::all(0));
+    std::vector<float> feature(blank.total() * 3);
+    if (engine->m_extractor.ExtractFeature(blank.data, blank.cols, blank.rows, 3, feature.data()) !=
+        0)
+        return nullptr;
+    engine->m_featureSize = size_t(engine->m_extractor.FeatureDim());
+    return engine;
+}
+
+std::vector<cv::Rect> FaceEngine::FindFaces(const cv::Mat &picture)
+{
+    const int side = std::min(picture.cols, picture.rows);
+    const int minSize = std::max(settings.minFaceSize, int(settings.minFaceRatio * float(side)));
+    std::vector<cv::Rect> faces;
+    cv::Mat image = picture;
+    if (minSize <= side &&
+        YvFaceDetDL(m_detector, faces, image, kScaleStep, minSize, 0, 1, 0, 0) != 0)
+        throw std::runtime_error("the networks of the detector failed");
+    return faces;
+}
+
+cv::Rect FaceEngine::FindBestFace(const cv::Mat &picture)
+{
+    const std::vector<cv::Rect> faces = FindFaces(picture);
+    if (faces.empty())
+        return {};
+    if (settings.best == Best::Largest)
+        return faces.front();
+    return *std::min_element(faces.begin(), faces.end(), [&](const auto &a, const auto &b) {
+        return DistanceFromMiddle(a, picture.size()) < DistanceFromMiddle(b, picture.size());
+    });
+}
+
+void FaceEngine::MakeFeature(const cv::Mat &picture, const cv::Rect &face, float *feature)
+{
+    const cv::Mat placed = PlaceFace(picture, m_eyeFinder->Find(picture, face));
+    std::vector<float> values(m_featureSize);
+    if (m_extractor.ExtractFeature(placed.data, placed.cols, placed.rows, 3, values.data()) != 0)
+        throw std::runtime_error("the network of the features failed");
+    const double length = cv::norm(values);
+    if (!(length > 0))
+        throw std::runtime_error("the network of the features saw nothing");
+    std::transform(values.begin(), values.end(), feature,
+                   [&](float value) { return float(value / length); });
+}

@@ -1,0 +1,234 @@
+#include "face/engine/facematch.h"
+
+#include "common/file_pro.h"
+#include "face/engine/face_engine.h"
+#include "face/engine/picture_decoder.h"
+#include "face/framework/log/yv_log.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <mutex>
+
+namespace
+{
+
+constexpr int kSmallestKnownFace = 12;
+
+// The cosine at which two features of length 1 are as far apart as those of one person may be.
+constexpr float kLikenessAtLimit = 1 - kSamePerson * kSamePerson / 2;
+static_assert(kSamePersonLikeness > kLikenessAtLimit - 1e-4F &&
+              kSamePersonLikeness < kLikenessAtLimit + 1e-4F);
+
+std::mutex g_lock; // the detector serves one call at a time
+std::unique_ptr<FaceEngine> g_engine;
+
+template <typename Call>
+int Guarded(const char *function, const Call &call)
+{
+    try {
+        const std::lock_guard<std::mutex> lock(g_lock);
+        return call();
+    } catch (const std::exception &error) {
+        YV_LOG("[%s]Catch std exception: %s", function, error.what());
+        return FR_EXCEPTION;
+    }
+}
+
+template <typename Call>
+int WithEngine(const char *function, const Call &call)
+{
+    return Guarded(function, [&] { return g_engine ? call(*g_engine) : int(FR_NO_ENGINE); });
+}
+
+std::string ToText(const cv::Rect &face)
+{
+    const auto quoted = [](int value) { return "\"" + std::to_string(value) + "\""; };
+    return "{\"x\":" + quoted(face.x) + ",\"y\":" + quoted(face.y) +
+           ",\"width\":" + quoted(face.width) + ",\"height\":" + quoted(face.height) + "}";
+}
+
+std::string MakeReply(const std::vector<cv::Rect> &faces, size_t count)
+{
+    std::string reply = "{\"hasface\":\"" + std::to_string(count) + "\",\"faceRect\":[";
+    for (size_t i = 0; i < count; ++i)
+        reply += (i > 0 ? "," : "") + ToText(faces[i]);
+    return reply + "]}";
+}
+
+bool IsTooSmall(int width, int height)
+{
+    return std::max(width, height) < kSmallestReliableFace;
+}
+
+int MakeFeature(FaceEngine &engine, unsigned char *data, int size, std::vector<float> &feature)
+{
+    const cv::Mat picture = DecodePicture(data, size);
+    if (picture.empty())
+        return FR_BAD_PICTURE;
+    const cv::Rect face = engine.FindBestFace(picture);
+    if (face.empty())
+        return FR_NO_FACE;
+    if (IsTooSmall(face.width, face.height))
+        return FR_FACE_TOO_SMALL;
+    feature.resize(engine.FeatureSize());
+    engine.MakeFeature(picture, face, feature.data());
+    return 0;
+}
+
+// The cosine of the angle between them, which is near 0 for different people.
+int Compare(const std::vector<float> &a, const std::vector<float> &b, float &score)
+{
+    double both = 0, lengthA = 0, lengthB = 0;
+    for (size_t i = 0; i < a.size(); ++i) {
+        both += double(a[i]) * b[i];
+        lengthA += double(a[i]) * a[i];
+        lengthB += double(b[i]) * b[i];
+    }
+    const double cosine = both / std::sqrt(lengthA * lengthB);
+    if (!std::isfinite(cosine))
+        return FR_BAD_FEATURE;
+    score = float(std::clamp(cosine, 0.0, 1.0));
+    return 0;
+}
+
+std::vector<float> ReadFeature(const FaceEngine &engine, const unsigned char *bytes)
+{
+    std::vector<float> feature(engine.FeatureSize());
+    memcpy(feature.data(), bytes, feature.size() * sizeof(float));
+    return feature;
+}
+
+} // namespace
+
+int FRInitAL()
+{
+    return Guarded("FRInitAL", [] {
+        if (g_engine)
+            return 0;
+        const std::string folder = CFilePro::GetCurrentFolder();
+        g_engine = FaceEngine::Load(folder);
+        const int result = g_engine ? 0 : int(FR_NO_MODELS);
+        YV_LOG("[FRInitAL]folder=%s, result=%d", folder.c_str(), result);
+        return result;
+    });
+}
+
+int FRUnInitAL()
+{
+    return WithEngine("FRUnInitAL", [](FaceEngine &) {
+        g_engine.reset();
+        return 0;
+    });
+}
+
+int FRDetection(unsigned char *picture, int size, unsigned char *reply, int replySize)
+{
+    return WithEngine("FRDetection", [=](FaceEngine &engine) {
+        if (!reply)
+            return int(FR_BAD_ARGUMENT);
+        const cv::Mat image = DecodePicture(picture, size);
+        if (image.empty())
+            return int(FR_BAD_PICTURE);
+        const std::vector<cv::Rect> faces = engine.FindFaces(image);
+        size_t count = faces.size();
+        std::string text = MakeReply(faces, count);
+        while (count > 0 && int(text.size()) >= replySize)
+            text = MakeReply(faces, --count);
+        if (int(text.size()) >= replySize)
+            return int(FR_BAD_ARGUMENT);
+        memcpy(reply, text.c_str(), text.size() + 1);
+        return 0;
+    });
+}
+
+int GetFeatureLength()
+{
+    return WithEngine("GetFeatureLength", [](const FaceEngine &engine) {
+        return int(engine.FeatureSize() * sizeof(float));
+    });
+}
+
+int GetFeaturesFromFile(unsigned char *picture, int size, unsigned char *feature)
+{
+    return WithEngine("GetFeaturesFromFile", [=](FaceEngine &engine) {
+        if (!feature)
+            return int(FR_NULL_FEATURE);
+        std::vector<float> values;
+        const int result = MakeFeature(engine, picture, size, values);
+        if (result == 0)
+            memcpy(feature, values.data(), values.size() * sizeof(float));
+        return result;
+    });
+}
+
+int GetFeaturesFromFileWithRect(unsigned char *picture, int size, unsigned char *feature, int x,
+                                int y, int width, int height)
+{
+    return WithEngine("GetFeaturesFromFileWithRect", [=](FaceEngine &engine) {
+        if (!feature)
+            return int(FR_NULL_FEATURE);
+        const cv::Mat image = DecodePicture(picture, size);
+        if (image.empty())
+            return int(FR_BAD_PICTURE);
+        const cv::Rect whole({}, image.size());
+        if (width <= 0 || height <= 0 || x < 0 || y < 0 || x > whole.width - width ||
+            y > whole.height - height)
+            return int(FR_BAD_ARGUMENT);
+        if (IsTooSmall(width, height))
+            return int(FR_FACE_TOO_SMALL);
+        std::vector<float> values(engine.FeatureSize());
+        engine.MakeFeature(image, {x, y, width, height}, values.data());
+        memcpy(feature, values.data(), values.size() * sizeof(float));
+        return 0;
+    });
+}
+
+int GetFeatureSimilarity(unsigned char *feature1, unsigned char *feature2, float *score)
+{
+    if (score)
+        *score = 0;
+    return WithEngine("GetFeatureSimilarity", [=](const FaceEngine &engine) {
+        if (!feature1 || !feature2)
+            return int(FR_NULL_FEATURE);
+        if (!score)
+            return int(FR_BAD_ARGUMENT);
+        return Compare(ReadFeature(engine, feature1), ReadFeature(engine, feature2), *score);
+    });
+}
+
+int GetSimilarity(unsigned char *picture1, int size1, unsigned char *picture2, int size2,
+                  float *score)
+{
+    if (score)
+        *score = 0;
+    return WithEngine("GetSimilarity", [=](FaceEngine &engine) {
+        if (!score)
+            return int(FR_BAD_ARGUMENT);
+        std::vector<float> feature1, feature2;
+        int result = MakeFeature(engine, picture1, size1, feature1);
+        if (result == 0)
+            result = MakeFeature(engine, picture2, size2, feature2);
+        return result == 0 ? Compare(feature1, feature2, *score) : result;
+    });
+}
+
+int FRSetDetectionPara(int minFaceSize, float minFaceRatio, int bestFacePolicy)
+{
+    return WithEngine("FRSetDetectionPara", [=](FaceEngine &engine) {
+        const bool isKnown = bestFacePolicy == 0 || bestFacePolicy == 1;
+        if (minFaceSize < kSmallestKnownFace || !(minFaceRatio >= 0 && minFaceRatio < 1) ||
+            !isKnown)
+            return int(FR_BAD_ARGUMENT);
+        engine.settings = {minFaceSize, minFaceRatio,
+                           bestFacePolicy == 0 ? FaceEngine::Best::Largest
+                                               : FaceEngine::Best::MostCentral};
+        return 0;
+    });
+}
+
+int FRSetDetectionType(int type)
+{
+    return WithEngine("FRSetDetectionType",
+                      [=](FaceEngine &) { return type == 0 ? 0 : int(FR_BAD_ARGUMENT); });
+}
