@@ -130,19 +130,9 @@ QComboBox *CVideoFrame::CreateSelector(const QString &tip)
     auto *selector = new QComboBox(m_pToolBar);
     selector->setToolTip(tip);
     selector->setFocusPolicy(Qt::NoFocus); // the keys are for captures
-    selector->view()->installEventFilter(this);
     selector->addItem(tip, -1);
     FitSelector(selector);
     return selector;
-}
-
-// The Return key that chooses an entry closes the list before the window's short-cuts are looked
-// through: without this it would capture a page as well.
-bool CVideoFrame::eventFilter(QObject *watched, QEvent *event)
-{
-    if (event->type() == QEvent::ShortcutOverride)
-        event->accept();
-    return QFrame::eventFilter(watched, event);
 }
 
 // Style sheets make the texts' room smaller than the selector itself reckons.

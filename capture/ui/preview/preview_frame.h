@@ -120,7 +120,6 @@ signals:
     void SendEnableTextBoldMsg(bool bEnable);
 
 protected:
-    bool eventFilter(QObject *watched, QEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
 
 private slots:
