@@ -143,12 +143,12 @@ double ShareOfPaper(const cv::Mat &page)
     return static_cast<double>(paper) / (columns * rows);
 }
 
-// Whether the clean-up took a photograph for desk or for the shadow in the gutter.
-bool HidesPrint(const cv::Mat &page, const cv::Mat &cleaned)
+// The share of a page on which the clean-up took a photograph for desk or for the gutter's shadow.
+double ShareOfHiddenPrint(const cv::Mat &page, const cv::Mat &cleaned)
 {
-    constexpr double leastPaper = 0.5, mostHidden = 0.001;
     constexpr int white = 250, darkerThanPaper = 150;
-    constexpr double pale = 0.75; // the darkest channel's part of the brightest
+    constexpr double pale = 0.75;      // the darkest channel's part of the brightest
+    constexpr double leastPaper = 0.5; // on a page without large photographs
     const cv::Size size(192, 272);
     cv::Mat before, after, tinted;
     cv::resize(page, before, size, 0, 0, cv::INTER_AREA);
@@ -158,8 +158,8 @@ bool HidesPrint(const cv::Mat &page, const cv::Mat &cleaned)
     const cv::Mat hidden = (DarkestChannel(after) >= white) &
                            ((DarkestChannel(before) < tinted) | (light < darkerThanPaper));
     const cv::Rect inner(6, 6, size.width - 12, size.height - 12); // desk may show at the rim
-    return cv::countNonZero(hidden(inner)) > mostHidden * inner.area() &&
-           ShareOfPaper(page) < leastPaper;
+    const double share = static_cast<double>(cv::countNonZero(hidden(inner))) / inner.area();
+    return share > 0 && ShareOfPaper(page) < leastPaper ? share : 0;
 }
 
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
@@ -224,10 +224,16 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     original.copyTo(picture, content & LetterEdges(picture) & ~sides);
     picture.setTo(cv::Scalar::all(255), WithHalo(noise, content));
 
+    // A photograph up to the edge stays as it is; beside others the paper may become white.
+    constexpr double some = 0.001, much = 0.05;
     const int spine = std::clamp(pageEdge, 0, picture.cols);
-    for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, picture.cols)})
-        if (!page.empty() && HidesPrint(original.colRange(page), picture.colRange(page)))
-            stretched.colRange(page).copyTo(picture.colRange(page));
+    for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, picture.cols)}) {
+        if (page.empty())
+            continue;
+        const double hidden = ShareOfHiddenPrint(original.colRange(page), picture.colRange(page));
+        if (hidden > some)
+            (hidden > much ? original : stretched).colRange(page).copyTo(picture.colRange(page));
+    }
 }
 
 } // namespace pagecam
