@@ -289,7 +289,7 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     cv::Mat flat;
     const cv::Mat rowMap = RowMap(pages, spine, firstColumn, size);
     // Where the rims were misread, lines would be cut off.
-    constexpr double mostUneven = 0.13;
+    constexpr double mostUneven = 0.104;
     if (UnevennessOfHeight(rowMap, spine - firstColumn) > mostUneven)
         return false;
     cv::remap(picture, flat, ColumnMap(firstColumn, size), rowMap, cv::INTER_LINEAR);
