@@ -207,6 +207,30 @@ bool AreTrustworthy(const std::vector<CurveGroup> &pages, cv::Rect region,
            });
 }
 
+// How much the height of the flattened pages varies, as a share of it. It is the same all over a
+// book, but for the view: that changes it evenly from side to side.
+double UnevennessOfHeight(const cv::Mat &rowMap, int spine)
+{
+    constexpr int step = 8;
+    const int gutter = rowMap.cols / 16; // where the pages meet, rims are uncertain
+    const int side = rowMap.cols / 40;
+    std::vector<cv::Point2f> heights;
+    for (int x = side; x < rowMap.cols - side; x += step)
+        if (std::abs(x - spine) > gutter)
+            heights.emplace_back(static_cast<float>(x),
+                                 rowMap.at<float>(rowMap.rows - 1, x) - rowMap.at<float>(0, x));
+    std::vector<double> line;
+    if (heights.size() < 2 || !FitPolynomial(heights, line, 1, 1))
+        return 0;
+    double lowest = 0, highest = 0;
+    for (const cv::Point2f &height : heights) {
+        const double miss = height.y - PolynomialFunction(line, height.x);
+        lowest = std::min(lowest, miss);
+        highest = std::max(highest, miss);
+    }
+    return (highest - lowest) / rowMap.rows;
+}
+
 // A page without text has no curves of its own, or only some in its middle, but it has edges.
 std::vector<CurveGroup> FindPagesByRims(CDewarpImage &dewarper, const std::vector<PageRims> &rims,
                                         std::vector<SRefCurve> curves, int rows)
@@ -263,8 +287,12 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     FilterCurves(pages, 0.2f);
     const int firstColumn = content.x + margin;
     cv::Mat flat;
-    cv::remap(picture, flat, ColumnMap(firstColumn, size), RowMap(pages, spine, firstColumn, size),
-              cv::INTER_LINEAR);
+    const cv::Mat rowMap = RowMap(pages, spine, firstColumn, size);
+    // Where the rims were misread, lines would be cut off.
+    constexpr double mostUneven = 0.104;
+    if (UnevennessOfHeight(rowMap, spine - firstColumn) > mostUneven)
+        return false;
+    cv::remap(picture, flat, ColumnMap(firstColumn, size), rowMap, cv::INTER_LINEAR);
     if (spine >= 1) {
         pageEdge = spine - firstColumn;
         LightenGutter(flat, pageEdge);

@@ -179,6 +179,27 @@ TEST(BookTest, BothPagesComeOutOrThePhotographIsKept)
     EXPECT_EQ(both + kept, 9);
 }
 
+// The clean-up must not take a photograph for desk, nor a shadow's rim for the end of the page.
+TEST(BookTest, NothingPrintedIsLostInTheCleanUp)
+{
+    const testkit::PhotoBox photos;
+    const std::pair<const char *, unsigned> scenes[] = {
+        {"bleed", 502}, {"bleed", 513}, {"bleed", 533}, {"lamp", 701}, {"lamp", 734}, {"lamp", 741},
+    };
+    int photographs = 0;
+    for (const auto &[kind, seed] : scenes) {
+        const testkit::Spread spread = testkit::MakeSpread(kind, seed, photos);
+        std::vector<cv::Mat> pages;
+        if (!CDewarpImage().DewarpImage(spread.picture, pages, 20, true, false))
+            continue;
+        ASSERT_EQ(pages.size(), 2u) << kind << seed;
+        EXPECT_GT(testkit::Likeness(pages[0], spread.left), 0.4) << kind << seed;
+        EXPECT_GT(testkit::Likeness(pages[1], spread.right), 0.4) << kind << seed;
+        photographs += kind == std::string("bleed");
+    }
+    EXPECT_EQ(photographs, 3);
+}
+
 // The paper is as bright at the spine as in the middle of the page.
 TEST(BookTest, NoGrayBandIsLeftAtTheSpine)
 {
