@@ -3,6 +3,7 @@
 #include "didu/legacy/hafs/hafs.h"
 #include "didu/testkit/checker/hidden_area_check.h"
 #include "didu/testkit/simulated_keys.h"
+#include "testkit/machine/own_folders.h"
 #include "testkit/temporary_folder.h"
 
 #include <gmock/gmock.h>
@@ -131,6 +132,8 @@ protected:
         return report;
     }
 
+    // Logs, and the name of the shared cluster table
+    const bool hasOwnFolders = UseOwnFolders({"/tmp"});
     TemporaryFolder folder;
     SimulatedKeys keys;
     SimulatedKey *key = nullptr;
