@@ -97,7 +97,7 @@ unsigned long CopyFile(int device, const HostPath &from, const HiddenPath &to)
 
 unsigned long CopyFile(int device, const HiddenPath &from, const HostPath &to)
 {
-    HiddenFile source(device, from, HAFS_OPEN_EXISTING);
+    HiddenFile source(device, from, HAFS_OPEN_READ_ONLY);
     if (source.Error())
         return source.Error();
     SafeFile target(to);
@@ -114,7 +114,7 @@ unsigned long CopyFile(int device, const HiddenPath &from, const HostPath &to)
 
 unsigned long CopyFile(int device, const HiddenPath &from, const HiddenPath &to)
 {
-    HiddenFile source(device, from, HAFS_OPEN_EXISTING);
+    HiddenFile source(device, from, HAFS_OPEN_READ_ONLY);
     if (source.Error())
         return source.Error();
     HiddenFile target(device, to, HAFS_OPEN_CREATE);
