@@ -139,6 +139,16 @@ cv::Mat CutOut(const cv::Mat &gray, const Bars &bars, float scale)
     return cut;
 }
 
+// Brings out thin bars, from which blur takes most.
+cv::Mat Sharpen(const cv::Mat &cut)
+{
+    constexpr double amount = 3, reach = 2;
+    cv::Mat soft, sharp;
+    cv::GaussianBlur(cut, soft, {0, 1}, reach);
+    cv::addWeighted(cut, 1 + amount, soft, -amount, 0, sharp);
+    return sharp;
+}
+
 bool Contains(const Bars &bars, cv::Point2f point)
 {
     std::vector<cv::Point2f> corners(4);
@@ -165,6 +175,8 @@ std::vector<ScannedCode> ReadLinearCodes(const cv::Mat &gray)
             ShowStep("bars of a code", cut);
             const size_t before = codes.size();
             ScanWithZBar(cut, CodeKinds::AllButQr, codes);
+            if (codes.size() == before)
+                ScanWithZBar(Sharpen(cut), CodeKinds::AllButQr, codes);
             if (codes.size() > before)
                 read.push_back(bars);
         }
