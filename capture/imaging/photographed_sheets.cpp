@@ -31,6 +31,21 @@ bool Overlap(const std::vector<cv::Point2f> &group, const Sheet &sheet)
     return cv::intersectConvexConvex(outline, OutlineOf(sheet), shared) > 0;
 }
 
+// What is dark and short in every direction: letters are, a desk's grain, veins and lines aren't.
+cv::Mat DepthOfLetters(const cv::Mat &gray)
+{
+    constexpr int length = 9;
+    const cv::Mat falling = cv::Mat::eye(length, length, CV_8U);
+    cv::Mat rising, depth, letters;
+    cv::flip(falling, rising, 0);
+    for (const cv::Mat &stroke : {cv::Mat(cv::Mat::ones(1, length, CV_8U)),
+                                  cv::Mat(cv::Mat::ones(length, 1, CV_8U)), falling, rising}) {
+        cv::morphologyEx(gray, depth, cv::MORPH_BLACKHAT, stroke);
+        letters = letters.empty() ? depth.clone() : cv::Mat(cv::min(letters, depth));
+    }
+    return letters;
+}
+
 } // namespace
 
 std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale)
@@ -66,9 +81,8 @@ bool IsWrittenAround(const cv::Mat &photograph, const std::vector<cv::RotatedRec
     const cv::Mat small = ToGray(Shrink(photograph, scale));
     if (small.cols < cell || small.rows < cell)
         return false;
-    cv::Mat ink, cells, around(small.size(), CV_8U, cv::Scalar(255));
-    cv::morphologyEx(small, ink, cv::MORPH_BLACKHAT, cv::Mat::ones(5, 5, CV_8U));
-    cv::resize(ink > inkDepth, cells, small.size() / cell, 0, 0, cv::INTER_AREA);
+    cv::Mat cells, around(small.size(), CV_8U, cv::Scalar(255));
+    cv::resize(DepthOfLetters(small) > inkDepth, cells, small.size() / cell, 0, 0, cv::INTER_AREA);
     for (const cv::RotatedRect &outline : outlines) {
         cv::RotatedRect shrunk(outline.center * scale, outline.size * static_cast<float>(scale),
                                outline.angle);
