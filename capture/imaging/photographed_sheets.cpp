@@ -19,18 +19,6 @@ constexpr float fewestPixels = 520, mostPixels = 660;
 // Shrunk pixels that desk and sheet share along an edge.
 constexpr float softRim = 0.4f;
 
-std::vector<cv::Point2f> OutlineOf(const Sheet &sheet)
-{
-    return {sheet.corners.begin(), sheet.corners.end()};
-}
-
-bool Overlap(const std::vector<cv::Point2f> &group, const Sheet &sheet)
-{
-    std::vector<cv::Point2f> outline, shared;
-    cv::convexHull(group, outline);
-    return cv::intersectConvexConvex(outline, OutlineOf(sheet), shared) > 0;
-}
-
 // What is dark and short in every direction: letters are, a desk's grain, veins and lines aren't.
 cv::Mat DepthOfLetters(const cv::Mat &gray)
 {
@@ -54,12 +42,9 @@ std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale)
     scale = std::clamp(scale, fewestPixels / longerSide, mostPixels / longerSide);
     std::vector<SheetGroup> groups;
     for (const Sheet &sheet : FindSheets(Shrink(photograph, scale))) {
-        const auto below = std::find_if(groups.begin(), groups.end(), [&](const SheetGroup &group) {
-            return Overlap(group.corners, sheet);
-        });
-        SheetGroup &group = below == groups.end() ? groups.emplace_back() : *below;
-        for (const cv::Point2f &corner : sheet.corners)
-            group.corners.push_back(corner);
+        SheetGroup &group = groups.emplace_back();
+        group.corners.assign(sheet.corners.begin(), sheet.corners.end());
+        group.corners.insert(group.corners.end(), sheet.overhangs.begin(), sheet.overhangs.end());
     }
     for (SheetGroup &group : groups) {
         const cv::Scalar centre = cv::mean(group.corners);

@@ -1,5 +1,6 @@
 #include "capture/imaging/sheet_search.h"
 
+#include "capture/imaging/overhangs.h"
 #include "capture/imaging/steps.h"
 #include "capture/imaging/straight_lines.h"
 
@@ -29,8 +30,6 @@ constexpr double leastSeenOfSide = 0.25;
 constexpr double leastSeenBesideOthers = 0.6;
 constexpr double leastContrast = 18;
 constexpr double longestTail = 0.15; // of a side's length, by what its edge goes on for
-constexpr double shortestOverhang = 8;
-constexpr double narrowestOverhang = 25; // pens are narrower
 
 double TurnBetween(double a, double b, double period)
 {
@@ -98,28 +97,6 @@ bool IsClearEdge(const StraightLine &line, double from, double to)
         std::swap(from, to);
     return line.EdgeBetween(from, to) >= leastSeenBesideOthers * (to - from) &&
            cv::norm(line.StepBetween(from, to), cv::NORM_INF) >= leastContrast;
-}
-
-// The stretch of a line that a sheet covers.
-struct Cover
-{
-    double from = 0, to = 0;
-};
-
-Cover CoverOf(const StraightLine &line, const Sheet &sheet)
-{
-    double from = 1e9, to = -1e9;
-    for (size_t i = 0; i < 4; i++) {
-        const cv::Point2d a = sheet.corners[i], b = sheet.corners[(i + 1) % 4];
-        const double da = a.dot(line.Normal()) - line.Distance();
-        const double db = b.dot(line.Normal()) - line.Distance();
-        if ((da < 0) == (db < 0))
-            continue;
-        const double at = line.PositionOf(a + (b - a) * (da / (da - db)));
-        from = std::min(from, at);
-        to = std::max(to, at);
-    }
-    return from < to ? Cover{from, to} : Cover{};
 }
 
 std::vector<cv::Point2f> OutlineOf(const Sheet &sheet)
@@ -191,16 +168,23 @@ public:
     // Writes the sheet when its score is better than the given one and it lies beside the known.
     void FindBest(const std::vector<Sheet> &known, double &bestScore, Sheet &best) const
     {
+        std::array<size_t, 4> sides{};
+        double score = bestScore;
         for (size_t a = 0; a < m_across.lines.size(); a++)
             for (size_t b = a + 1; b < m_across.lines.size(); b++)
                 for (size_t c = 0; c < m_along.lines.size(); c++)
                     for (size_t d = c + 1; d < m_along.lines.size(); d++) {
-                        const double score = ScoreOf(a, b, c, d);
-                        if (score <= bestScore || !LiesBeside(known, a, b, c, d))
+                        const double own = ScoreOf(a, b, c, d);
+                        if (own <= score || !LiesBeside(known, a, b, c, d))
                             continue;
-                        bestScore = score;
-                        best = SheetBetween(a, b, c, d);
+                        score = own;
+                        sides = {a, b, c, d};
                     }
+        if (score <= bestScore)
+            return;
+        bestScore = score;
+        const auto [a, b, c, d] = sides;
+        best = SheetBetween(a, b, c, d);
     }
 
 private:
@@ -240,16 +224,18 @@ private:
         return seen >= leastSeen * length;
     }
 
+    static bool IsClearSide(const Parallels &group, size_t line, size_t from, size_t to)
+    {
+        const std::vector<double> &crossings = group.crossings[line];
+        const Side &side = group.SideOf(line, std::min(from, to), std::max(from, to));
+        return side.beyond < longestTail * side.length &&
+               IsClearEdge(*group.lines[line], crossings[from], crossings[to]);
+    }
+
     bool IsClearOutline(size_t a, size_t b, size_t c, size_t d) const
     {
-        const auto isClear = [](const Parallels &group, size_t line, size_t from, size_t to) {
-            const std::vector<double> &crossings = group.crossings[line];
-            const Side &side = group.SideOf(line, from, to);
-            return side.beyond < longestTail * side.length &&
-                   IsClearEdge(*group.lines[line], crossings[from], crossings[to]);
-        };
-        return isClear(m_across, a, c, d) && isClear(m_across, b, c, d) &&
-               isClear(m_along, c, a, b) && isClear(m_along, d, a, b);
+        return IsClearSide(m_across, a, c, d) && IsClearSide(m_across, b, c, d) &&
+               IsClearSide(m_along, c, a, b) && IsClearSide(m_along, d, a, b);
     }
 
     Sheet SheetBetween(size_t a, size_t b, size_t c, size_t d) const
@@ -257,99 +243,11 @@ private:
         const auto corner = [this](size_t across, size_t along) {
             return cv::Point2f(m_across.lines[across]->Cross(*m_along.lines[along]));
         };
-        return {{corner(a, c), corner(a, d), corner(b, d), corner(b, c)}};
+        return {{corner(a, c), corner(a, d), corner(b, d), corner(b, c)}, {}};
     }
 
     Parallels m_across, m_along;
 };
-
-// Whether the line's edge ends at a corner, well within the picture.
-bool EndsAt(const StraightLine &line, double corner, bool ahead, double length)
-{
-    constexpr double nearBorder = 6;
-    const double room = ahead ? line.Last() - corner : corner - line.First();
-    return room < nearBorder ||
-           line.EdgeBeyond(corner, ahead) < std::min(longestTail * length, 0.4 * room);
-}
-
-// A side that leads from a corner of an overhanging sheet back to the sheet below.
-struct WayBack
-{
-    double onFarSide; // position of the corner
-    cv::Point2f corner, end;
-};
-
-bool IsSideOf(const Sheet &sheet, const StraightLine &line)
-{
-    constexpr double tolerance = 4; // pixels
-    int close = 0;
-    for (const cv::Point2d corner : sheet.corners)
-        close += std::abs(corner.dot(line.Normal()) - line.Distance()) < tolerance;
-    return close > 1;
-}
-
-std::vector<WayBack> FindWaysBack(const std::vector<StraightLine> &lines, const Sheet &sheet,
-                                  const StraightLine &farSide)
-{
-    constexpr double leastTurn = 0.96; // sine of the angle between two sides
-    constexpr double lap = 10;         // pixels that surely lie on the sheet below
-    const std::vector<cv::Point2f> outline = OutlineOf(sheet);
-    std::vector<WayBack> ways;
-    for (const StraightLine &line : lines) {
-        if (std::abs(line.Normal().cross(farSide.Normal())) < leastTurn || IsSideOf(sheet, line))
-            continue;
-        const Cover cover = CoverOf(line, sheet);
-        const cv::Point2d corner = line.Cross(farSide);
-        const double from = line.PositionOf(corner);
-        const bool isBefore = from < cover.from;
-        const double to = isBefore ? cover.from : cover.to;
-        const double length = isBefore ? to - from : from - to;
-        if (cover.from < cover.to && length >= shortestOverhang &&
-            cv::pointPolygonTest(outline, cv::Point2f(corner), true) <= -shortestOverhang &&
-            EndsAt(line, from, !isBefore, length) && IsClearEdge(line, from, to))
-            ways.push_back(
-                {farSide.PositionOf(corner), corner, line.At(to + (isBefore ? lap : -lap))});
-    }
-    return ways;
-}
-
-// A table cloth has lines all over, and any of them make rectangles.
-bool IsDeskPatterned(const std::vector<StraightLine> &lines, const Sheet &sheet)
-{
-    constexpr int mostLines = 7;
-    const auto runsOverDesk = [&sheet](const StraightLine &line) {
-        const Cover cover = CoverOf(line, sheet);
-        const double covered = cover.to - cover.from;
-        return line.Length() - line.EdgeBetween(cover.from, cover.to) >
-               0.6 * (line.Last() - line.First() - covered);
-    };
-    return std::count_if(lines.begin(), lines.end(), runsOverDesk) > mostLines;
-}
-
-// Appends what hangs over the sheet's edge and has straight sides itself: another sheet.
-void FindOverhangs(const std::vector<StraightLine> &lines, const Sheet &sheet,
-                   std::vector<Sheet> &overhangs)
-{
-    if (IsDeskPatterned(lines, sheet))
-        return;
-    const double largest = cv::contourArea(OutlineOf(sheet));
-    for (const StraightLine &line : lines) {
-        if (IsSideOf(sheet, line))
-            continue;
-        const std::vector<WayBack> ways = FindWaysBack(lines, sheet, line);
-        for (const WayBack &a : ways)
-            for (const WayBack &b : ways) {
-                const double width = b.onFarSide - a.onFarSide;
-                const Sheet overhang{{a.corner, b.corner, b.end, a.end}};
-                if (width >= narrowestOverhang && a.onFarSide > line.First() &&
-                    b.onFarSide < line.Last() && EndsAt(line, a.onFarSide, false, width) &&
-                    EndsAt(line, b.onFarSide, true, width) &&
-                    IsClearEdge(line, a.onFarSide, b.onFarSide) &&
-                    cv::contourArea(OutlineOf(overhang)) < largest)
-                    overhangs.push_back(overhang);
-            }
-    }
-}
 
 // Moves the corners to where the edges between them cross.
 void Refine(Sheet &sheet, const LineFinder &finder)
@@ -393,6 +291,6 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture)
     for (Sheet &sheet : sheets)
         Refine(sheet, finder);
     if (!sheets.empty())
-        FindOverhangs(lines, Sheet(sheets.front()), sheets);
+        sheets.front().overhangs = FindOverhangs(clean, sheets.front());
     return sheets;
 }
