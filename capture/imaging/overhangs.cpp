@@ -49,6 +49,12 @@ public:
                     (sheet.corners[0] + sheet.corners[2]) * 0.5f);
             m_sides[i].to = m_points.size();
         }
+        const cv::Vec3b paper = ColourOfPaper();
+        for (size_t i = 0; i < m_points.size(); i++)
+            if (const cv::Point at = Beside(i);
+                cv::Rect({}, picture.size()).contains(at) &&
+                cv::norm(picture.at<cv::Vec3b>(at), paper, cv::NORM_INF) < leastStep)
+                m_points[i].isSeen = false;
     }
 
     // Where the sheet's edge can't be seen, because something may lie over it.
@@ -100,7 +106,7 @@ private:
     struct Point
     {
         cv::Point2f at, outwards;
-        bool isSeen; // as the edge of something
+        bool isSeen; // as the edge between the sheet and something else
     };
 
     static bool IsShort(const Stretch &gap) { return gap.to - gap.from < shortestGap; }
@@ -123,6 +129,25 @@ private:
 
     const Point &At(size_t i) const { return m_points[i % m_points.size()]; }
     cv::Point Beside(size_t i) const { return At(i).at + At(i).outwards * beside; }
+
+    // In the middle of what lies along the sheet's edges.
+    cv::Vec3b ColourOfPaper() const
+    {
+        std::array<std::vector<uchar>, 3> channels;
+        for (const Point &point : m_points)
+            if (const cv::Point at = point.at - point.outwards * beside;
+                cv::Rect({}, m_picture.size()).contains(at))
+                for (int i = 0; i < 3; i++)
+                    channels[i].push_back(m_picture.at<cv::Vec3b>(at)[i]);
+        cv::Vec3b colour;
+        for (int i = 0; i < 3; i++) {
+            const auto middle =
+                channels[i].begin() + static_cast<std::ptrdiff_t>(channels[i].size() / 2);
+            std::nth_element(channels[i].begin(), middle, channels[i].end());
+            colour[i] = middle == channels[i].end() ? 0 : *middle;
+        }
+        return colour;
+    }
 
     cv::Vec3d ColourBeside(size_t position) const
     {
@@ -150,12 +175,12 @@ cv::Mat Grow(const cv::Mat &picture, const cv::Mat &sheet, const Rim &rim,
 {
     cv::Mat marks = cv::Mat::zeros(picture.size(), CV_32S);
     rim.Mark(marks, {0, rim.Length()}, deskLabel);
-    for (const Stretch &stretch : stretches)
-        rim.Mark(marks, {stretch.from + rim.Length() - margin, stretch.to + rim.Length() + margin},
-                 0);
     int label = firstLabel;
-    for (const Stretch &stretch : stretches)
-        rim.Mark(marks, {stretch.from + 3, stretch.to - 3}, label++);
+    for (const Stretch &stretch : stretches) {
+        const size_t from = stretch.from + rim.Length(), to = stretch.to + rim.Length();
+        rim.Mark(marks, {from - margin, to + margin}, 0);
+        rim.Mark(marks, {from + 3, to - 3}, label++);
+    }
     cv::rectangle(marks, {0, 0}, {marks.cols - 1, marks.rows - 1}, deskLabel, 2);
     marks.setTo(sheetLabel, sheet);
 
@@ -214,9 +239,9 @@ bool IsDesk(const cv::Mat &picture, const cv::Mat &nearSheet, const cv::Mat &reg
 std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &sheet)
 {
     const Rim rim(picture, sheet);
-    std::vector<Stretch> stretches = rim.FindGaps();
-    if (stretches.empty())
-        stretches = rim.FindSidesWithoutDesk();
+    std::vector<Stretch> stretches = rim.FindSidesWithoutDesk();
+    for (const Stretch &gap : rim.FindGaps())
+        stretches.push_back(gap);
     if (stretches.empty())
         return {};
     cv::Mat covered = cv::Mat::zeros(picture.size(), CV_8U), nearSheet;
