@@ -36,6 +36,25 @@ double TurnBetween(double a, double b, double period)
     return std::abs(std::remainder(a - b, period));
 }
 
+// A sheet's edge ends whatever lies below it. What runs on across a line belongs to a pattern, and
+// so does the line there.
+void DropPatterns(std::vector<StraightLine> &lines)
+{
+    constexpr double leastTurn = 0.3; // sine of the angle between two lines
+    constexpr double reach = 15;      // pixels
+    std::vector<std::vector<double>> crossings(lines.size());
+    for (size_t i = 0; i < lines.size(); i++)
+        for (const StraightLine &other : lines) {
+            if (std::abs(lines[i].Normal().cross(other.Normal())) < leastTurn)
+                continue;
+            const cv::Point2d at = lines[i].Cross(other);
+            if (other.RunsThrough(other.PositionOf(at)))
+                crossings[i].push_back(lines[i].PositionOf(at));
+        }
+    for (size_t i = 0; i < lines.size(); i++)
+        lines[i].DropEdge(crossings[i], reach);
+}
+
 // The directions in which most lines run, or run across.
 std::vector<double> MainDirections(const std::vector<StraightLine> &lines)
 {
@@ -273,7 +292,8 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture)
     cv::medianBlur(clean, clean, 5);
     ShowStep("without writing", clean);
     const LineFinder finder(clean);
-    const std::vector<StraightLine> lines = finder.Find(mostLines);
+    std::vector<StraightLine> lines = finder.Find(mostLines);
+    DropPatterns(lines);
     std::vector<Grid> grids;
     for (const double direction : MainDirections(lines))
         grids.emplace_back(lines, direction);

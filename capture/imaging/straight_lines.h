@@ -36,11 +36,16 @@ public:
     }
     // How far the edge goes on beyond a position, up to where it ends.
     double EdgeBeyond(double position, bool ahead) const;
+    // Whether there is edge on both sides of a position.
+    bool RunsThrough(double position) const;
+    // Forgets the edge around positions.
+    void DropEdge(const std::vector<double> &around, double reach);
     // How much brighter the side that the normal points to is, by channel.
     cv::Vec3f StepBetween(double from, double to) const;
 
 private:
     friend class LineFinder;
+    void FollowOn();
     double SumBetween(const std::vector<float> &sums, double from, double to) const;
 
     cv::Point2d m_normal;
@@ -82,7 +87,6 @@ private:
 
     static std::vector<Edge> DensestStretch(const std::vector<Edge> &edges);
     static void MoveOnto(StraightLine &line, const std::vector<Edge> &edges);
-    static void FollowOn(StraightLine &line);
 
     const cv::Mat m_picture;
     const EdgeMap m_edges;
