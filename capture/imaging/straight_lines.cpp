@@ -110,9 +110,11 @@ bool IsSameLine(const StraightLine &a, const StraightLine &b)
 
 } // namespace
 
-double StraightLine::Angle() const
+void StraightLine::Move(cv::Point2d normal, double distance)
 {
-    return std::atan2(m_normal.y, m_normal.x) * 180 / CV_PI;
+    m_normal = normal;
+    m_distance = distance;
+    m_angle = std::atan2(normal.y, normal.x) * 180 / CV_PI;
 }
 
 cv::Point2d StraightLine::Cross(const StraightLine &other) const
@@ -323,9 +325,9 @@ void LineFinder::MoveOnto(StraightLine &line, const std::vector<Edge> &edges)
         return;
     const double slope = (n * sto - st * so) / spread, shift = (so - slope * st) / n;
     const cv::Point2d point = line.At(0) + line.Normal() * shift;
-    const cv::Point2d normal = line.Normal() - line.Direction() * slope;
-    line.m_normal = normal * (1 / cv::norm(normal));
-    line.m_distance = point.dot(line.m_normal);
+    cv::Point2d normal = line.Normal() - line.Direction() * slope;
+    normal *= 1 / cv::norm(normal);
+    line.Move(normal, point.dot(normal));
 }
 
 // To a fraction of a pixel.
