@@ -19,6 +19,26 @@ constexpr float fewestPixels = 520, mostPixels = 660;
 // Shrunk pixels that desk and sheet share along an edge.
 constexpr float softRim = 0.4f;
 
+// By more than a corner that the frame just misses.
+bool RunsOut(const Sheet &sheet, cv::Size frame)
+{
+    constexpr float room = 15; // shrunk pixels
+    const cv::Rect2f near(-room, -room, static_cast<float>(frame.width) + 2 * room,
+                          static_cast<float>(frame.height) + 2 * room);
+    return std::any_of(sheet.corners.begin(), sheet.corners.end(),
+                       [&near](const cv::Point2f &corner) { return !near.contains(corner); });
+}
+
+std::vector<cv::Point2f> WithinFrame(const std::vector<cv::Point2f> &outline, cv::Size frame)
+{
+    const auto right = static_cast<float>(frame.width), bottom = static_cast<float>(frame.height);
+    std::vector<cv::Point2f> inside;
+    cv::intersectConvexConvex(
+        outline, std::vector<cv::Point2f>{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}},
+        inside);
+    return inside;
+}
+
 // What is dark and short in every direction: letters are, a desk's grain, veins and lines aren't.
 cv::Mat DepthOfLetters(const cv::Mat &gray)
 {
@@ -40,11 +60,17 @@ std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale)
 {
     const auto longerSide = static_cast<float>(std::max(photograph.cols, photograph.rows));
     scale = std::clamp(scale, fewestPixels / longerSide, mostPixels / longerSide);
+    const cv::Mat small = Shrink(photograph, scale);
     std::vector<SheetGroup> groups;
-    for (const Sheet &sheet : FindSheets(Shrink(photograph, scale))) {
-        SheetGroup &group = groups.emplace_back();
-        group.corners.assign(sheet.corners.begin(), sheet.corners.end());
+    for (const Sheet &sheet : FindSheets(small)) {
+        SheetGroup group{{sheet.corners.begin(), sheet.corners.end()}, sheet.overhangs.empty()};
+        if (RunsOut(sheet, small.size())) {
+            group.corners = WithinFrame(group.corners, small.size());
+            group.isWhole = false;
+        }
         group.corners.insert(group.corners.end(), sheet.overhangs.begin(), sheet.overhangs.end());
+        if (!group.corners.empty())
+            groups.push_back(std::move(group));
     }
     for (SheetGroup &group : groups) {
         const cv::Scalar centre = cv::mean(group.corners);
