@@ -8,6 +8,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <cmath>
 
 namespace
 {
@@ -39,17 +40,22 @@ std::vector<cv::Point2f> WithinFrame(const std::vector<cv::Point2f> &outline, cv
     return inside;
 }
 
-// What is dark and short in every direction: letters are, a desk's grain, veins and lines aren't.
+// What is dark on brighter paper and short in every direction: letters are, a desk's grain, veins
+// and lines aren't.
 cv::Mat DepthOfLetters(const cv::Mat &gray)
 {
-    constexpr int length = 9;
-    const cv::Mat falling = cv::Mat::eye(length, length, CV_8U);
-    cv::Mat rising, depth, letters;
-    cv::flip(falling, rising, 0);
-    for (const cv::Mat &stroke : {cv::Mat(cv::Mat::ones(1, length, CV_8U)),
-                                  cv::Mat(cv::Mat::ones(length, 1, CV_8U)), falling, rising}) {
+    constexpr int directions = 8, reach = 4;
+    cv::Mat paper, depth, letters;
+    cv::blur(gray, paper, {15, 15}); // most of which is no ink
+    cv::subtract(paper, gray, letters);
+    for (int i = 0; i < directions; i++) {
+        const double angle = i * CV_PI / directions;
+        const cv::Point centre(reach, reach);
+        const cv::Point end(cvRound(reach * std::cos(angle)), cvRound(reach * std::sin(angle)));
+        cv::Mat stroke = cv::Mat::zeros(2 * reach + 1, 2 * reach + 1, CV_8U);
+        cv::line(stroke, centre - end, centre + end, 1);
         cv::morphologyEx(gray, depth, cv::MORPH_BLACKHAT, stroke);
-        letters = letters.empty() ? depth.clone() : cv::Mat(cv::min(letters, depth));
+        cv::min(letters, depth, letters);
     }
     return letters;
 }
@@ -88,17 +94,25 @@ bool IsWrittenAround(const cv::Mat &photograph, const std::vector<cv::RotatedRec
     constexpr double scale = 0.2;
     constexpr int cell = 16, inkDepth = 30, writtenCell = 20; // in the latter, an eighth is ink
     constexpr double pageShare = 0.1;                         // of the photograph
+    constexpr double darkPaper = 110, smallThing = 0.2;
 
-    const cv::Mat small = ToGray(Shrink(photograph, scale));
+    cv::Mat small = ToGray(Shrink(photograph, scale));
     if (small.cols < cell || small.rows < cell)
         return false;
     cv::Mat cells, around(small.size(), CV_8U, cv::Scalar(255));
-    cv::resize(DepthOfLetters(small) > inkDepth, cells, small.size() / cell, 0, 0, cv::INTER_AREA);
     for (const cv::RotatedRect &outline : outlines) {
         cv::RotatedRect shrunk(outline.center * scale, outline.size * static_cast<float>(scale),
                                outline.angle);
         cv::fillConvexPoly(around, GetRotatedRectCorners(shrunk), 0);
     }
+    if (cv::mean(small, around)[0] < darkPaper) {
+        // Pages with pale writing are rare, dark desks aren't: only what is small can be print.
+        if (cv::countNonZero(around) < (1 - smallThing) * static_cast<double>(around.total()))
+            return false;
+        cv::resize(ToGray(photograph), small, small.size(), 0, 0, cv::INTER_AREA);
+        small = ~small;
+    }
+    cv::resize(DepthOfLetters(small) > inkDepth, cells, small.size() / cell, 0, 0, cv::INTER_AREA);
     cv::resize(around, around, cells.size(), 0, 0, cv::INTER_AREA);
     const cv::Mat written = (cells > writtenCell) & (around > 250);
     ShowStep("writing beside the page", written);

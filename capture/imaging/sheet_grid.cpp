@@ -180,8 +180,9 @@ void SheetGrid::FindCutOff(SheetCandidate &best) const
                         const Four four = isAcross ? Four{end, out, c, d} : Four{c, d, end, out};
                         const double score = ScoreOf(four);
                         if (score > best.score && group.IsClearSide(end, c, d) &&
-                            others.IsClearAllAlong(c, end, out) &&
-                            others.IsClearAllAlong(d, end, out))
+                            others.IsClearSide(c, end, out) && others.IsClearSide(d, end, out) &&
+                            (others.IsClearAllAlong(c, end, out) ||
+                             others.IsClearAllAlong(d, end, out)))
                             best = {score, true, SheetBetween(four)};
                     }
     };

@@ -42,6 +42,14 @@ void DropPatterns(std::vector<StraightLine> &lines)
         lines[i].DropEdge(crossings[i], reach);
 }
 
+// How many lines have edges from border to border: those of boards, stripes or a table cloth.
+std::ptrdiff_t CountEndless(const std::vector<StraightLine> &lines)
+{
+    return std::count_if(lines.begin(), lines.end(), [](const StraightLine &line) {
+        return line.Length() > 0.6 * (line.Last() - line.First());
+    });
+}
+
 // The directions in which most lines run, or run across.
 std::vector<double> MainDirections(const std::vector<StraightLine> &lines)
 {
@@ -98,12 +106,13 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture)
     for (const double direction : MainDirections(lines))
         grids.emplace_back(lines, direction, picture.size());
 
+    const bool isPatterned = CountEndless(lines) > 6;
     std::vector<Sheet> sheets;
     while (sheets.size() < mostSheets) {
         SheetCandidate best;
         for (const SheetGrid &grid : grids)
             grid.FindWhole(sheets, best);
-        if (sheets.empty() && !best.isClear)
+        if (sheets.empty() && !best.isClear && !isPatterned)
             for (const SheetGrid &grid : grids)
                 grid.FindCutOff(best);
         if (best.score <= 0)
