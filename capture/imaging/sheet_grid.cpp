@@ -170,6 +170,16 @@ void SheetGrid::FindWhole(const std::vector<Sheet> &known, SheetCandidate &best)
 
 void SheetGrid::FindCutOff(SheetCandidate &best) const
 {
+    // What is clear all around ends there, even if the grain of the desk leads on to the border.
+    const SheetCandidate whole = best;
+    const auto endsBefore = [&whole](const Sheet &sheet) {
+        constexpr double near = 6; // pixels
+        int shared = 0;
+        for (const cv::Point2f &a : sheet.corners)
+            for (const cv::Point2f &b : whole.sheet.corners)
+                shared += cv::norm(a - b) < near;
+        return whole.isClear && shared > 1;
+    };
     const auto findBest = [&](const Parallels &group, const Parallels &others, bool isAcross) {
         const size_t inside = group.lines.size() - group.outside.size();
         const size_t othersInside = others.lines.size() - others.outside.size();
@@ -182,7 +192,8 @@ void SheetGrid::FindCutOff(SheetCandidate &best) const
                         if (score > best.score && group.IsClearSide(end, c, d) &&
                             others.IsClearSide(c, end, out) && others.IsClearSide(d, end, out) &&
                             (others.IsClearAllAlong(c, end, out) ||
-                             others.IsClearAllAlong(d, end, out)))
+                             others.IsClearAllAlong(d, end, out)) &&
+                            !endsBefore(SheetBetween(four)))
                             best = {score, true, SheetBetween(four)};
                     }
     };

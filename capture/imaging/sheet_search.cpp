@@ -112,7 +112,7 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture)
         SheetCandidate best;
         for (const SheetGrid &grid : grids)
             grid.FindWhole(sheets, best);
-        if (sheets.empty() && !best.isClear && !isPatterned)
+        if (sheets.empty() && !isPatterned)
             for (const SheetGrid &grid : grids)
                 grid.FindCutOff(best);
         if (best.score <= 0)

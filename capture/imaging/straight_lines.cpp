@@ -203,15 +203,21 @@ void StraightLine::FollowOn()
 
 std::vector<StraightLine> LineFinder::Find(size_t atMost) const
 {
+    constexpr int sector = 15; // degrees: the grain of a desk must leave room for other directions
     const Votes votes(m_edges, m_picture.size());
+    std::array<size_t, directions / sector> alike{};
     std::vector<StraightLine> lines;
     for (const Peak &peak : votes.FindPeaks()) {
         if (lines.size() >= atMost)
             break;
+        if (alike[peak.direction / sector] >= atMost / 3)
+            continue;
         StraightLine line = Trace(Normals()[peak.direction], votes.DistanceOf(peak));
         const auto isSame = [&line](const StraightLine &known) { return IsSameLine(line, known); };
-        if (line.Length() >= fewestVotes && std::none_of(lines.begin(), lines.end(), isSame))
-            lines.push_back(std::move(line));
+        if (line.Length() < fewestVotes || std::any_of(lines.begin(), lines.end(), isSame))
+            continue;
+        lines.push_back(std::move(line));
+        alike[peak.direction / sector]++;
     }
     std::sort(lines.begin(), lines.end(), [](const StraightLine &a, const StraightLine &b) {
         return a.Strength() > b.Strength();
