@@ -210,7 +210,7 @@ std::vector<StraightLine> LineFinder::Find(size_t atMost) const
     for (const Peak &peak : votes.FindPeaks()) {
         if (lines.size() >= atMost)
             break;
-        if (alike[peak.direction / sector] >= atMost / 3)
+        if (alike[peak.direction / sector] >= atMost / 2)
             continue;
         StraightLine line = Trace(Normals()[peak.direction], votes.DistanceOf(peak));
         const auto isSame = [&line](const StraightLine &known) { return IsSameLine(line, known); };
