@@ -10,7 +10,7 @@ namespace
 
 constexpr size_t mostParallels = 16;
 constexpr double skew = 7;          // degrees, of sides that a camera sees aslant
-constexpr double shortestSide = 12; // pixels
+constexpr double shortestSide = 30; // pixels: the letters of a headline are smaller
 
 // How a side is judged: each pixel of edge counts for it, each gap and each pixel of edge that goes
 // on beyond its ends against it.
@@ -121,6 +121,21 @@ const SheetGrid::Side &SheetGrid::Parallels::SideOf(size_t line, size_t from, si
     return sides[(line * count + from) * count + to];
 }
 
+std::vector<size_t> SheetGrid::Parallels::LinesBeyond(size_t side, size_t opposite,
+                                                      const Parallels &others,
+                                                      size_t crossing) const
+{
+    constexpr double widestFrame = 0.1; // of the sheet
+    const std::vector<double> &at = others.crossings[crossing];
+    std::vector<size_t> beyond;
+    for (size_t i = 0; i + outside.size() < lines.size(); i++) {
+        const double share = (at[i] - at[side]) / (at[side] - at[opposite]);
+        if (share > 0.008 && share < widestFrame)
+            beyond.push_back(i);
+    }
+    return beyond;
+}
+
 bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to) const
 {
     const Side &side = SideOf(line, from, to);
@@ -157,15 +172,41 @@ void SheetGrid::FindWhole(const std::vector<Sheet> &known, SheetCandidate &best)
 {
     const size_t across = m_across.lines.size() - m_across.outside.size();
     const size_t along = m_along.lines.size() - m_along.outside.size();
+    Four sides{};
+    bool isBetter = false;
     for (size_t a = 0; a < across; a++)
         for (size_t b = a + 1; b < across; b++)
             for (size_t c = 0; c < along; c++)
                 for (size_t d = c + 1; d < along; d++) {
                     const Four four{a, b, c, d};
                     const double score = ScoreOf(four);
-                    if (score > best.score && (known.empty() || LiesBeside(known, four)))
-                        best = {score, IsClear(four), SheetBetween(four)};
+                    if (score > best.score && (known.empty() || LiesBeside(known, four))) {
+                        best.score = score;
+                        sides = four;
+                        isBetter = true;
+                    }
                 }
+    if (isBetter) {
+        sides = WithFrame(sides);
+        best = {best.score, IsClear(sides), SheetBetween(sides)};
+    }
+}
+
+// A dark frame that is printed along a sheet's edges stands out from the paper more than from the
+// desk: its outer edge is the sheet's.
+SheetGrid::Four SheetGrid::WithFrame(const Four &inner) const
+{
+    const auto [a, b, c, d] = inner;
+    for (const size_t i : m_across.LinesBeyond(a, b, m_along, c))
+        for (const size_t j : m_across.LinesBeyond(b, a, m_along, c))
+            for (const size_t k : m_along.LinesBeyond(c, d, m_across, a))
+                for (const size_t l : m_along.LinesBeyond(d, c, m_across, a)) {
+                    const Four outer{std::min(i, j), std::max(i, j), std::min(k, l),
+                                     std::max(k, l)};
+                    if (IsClear(outer))
+                        return outer;
+                }
+    return inner;
 }
 
 void SheetGrid::FindCutOff(SheetCandidate &best) const

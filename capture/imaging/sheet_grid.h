@@ -43,6 +43,9 @@ private:
         void CrossWith(const Parallels &others);
         void JudgeSides();
         const Side &SideOf(size_t line, size_t from, size_t to) const;
+        // Those a little further out than a side.
+        std::vector<size_t> LinesBeyond(size_t side, size_t opposite, const Parallels &others,
+                                        size_t crossing) const;
         bool IsClearSide(size_t line, size_t from, size_t to) const;
         bool IsClearAllAlong(size_t line, size_t from, size_t to) const;
 
@@ -56,6 +59,7 @@ private:
     using Four = std::array<size_t, 4>;
 
     static Side JudgeSide(const StraightLine &line, double from, double to);
+    Four WithFrame(const Four &inner) const;
     double ScoreOf(const Four &four) const;
     bool IsClear(const Four &four) const;
     bool LiesBeside(const std::vector<Sheet> &known, const Four &four) const;
