@@ -225,12 +225,14 @@ bool IsPaper(const cv::Mat &picture, const cv::Mat &nearSheet,
 bool IsDesk(const cv::Mat &picture, const cv::Mat &nearSheet, const cv::Mat &region)
 {
     constexpr double mostAlike = 0.1;
-    cv::Mat near, around, alike;
-    cv::dilate(region, near, cv::Mat::ones(7, 7, CV_8U));
-    cv::dilate(near, around, cv::Mat::ones(31, 31, CV_8U));
-    around &= ~near & ~nearSheet;
+    cv::Rect box = cv::boundingRect(region);
+    const cv::Size room = box.size() * 3 / 2; // the next square of the same colour is that near
+    box = cv::Rect(box.tl() - cv::Point(room), box.size() + room * 2) & cv::Rect({}, region.size());
+    cv::Mat around, alike;
+    cv::dilate(region(box), around, cv::Mat::ones(7, 7, CV_8U));
+    around = ~(around | nearSheet(box));
     const cv::Scalar colour = cv::mean(picture, region), slack = cv::Scalar::all(leastStep);
-    cv::inRange(picture, colour - slack, colour + slack, alike);
+    cv::inRange(picture(box), colour - slack, colour + slack, alike);
     return cv::countNonZero(alike & around) > mostAlike * cv::countNonZero(around);
 }
 
