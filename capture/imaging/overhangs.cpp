@@ -16,12 +16,12 @@ namespace
 constexpr double leastStep = 18;    // gray levels, between paper and what lies beside it
 constexpr size_t shortestGap = 20;  // in a sheet's edge, by a paper over it: pens are narrower
 constexpr size_t shortestEdge = 10; // between two gaps: what is shorter is no edge but noise
-constexpr size_t margin = 8;        // beside a gap the desk can't be told from what lies there
+constexpr size_t margin = 20;       // beside a gap the desk can't be told from what lies there
 constexpr size_t nearCorner = 16;   // from a corner to where the desk's colour is read
 constexpr float beside = 5;         // from the edge to what is surely desk, or lies over the edge
 constexpr double leastArea = 150;
-constexpr double leastClear = 0.75;    // of a paper's outline
-constexpr double leastStraight = 0.75; // the rest are its corners
+constexpr double leastClear = 0.75;   // of a paper's outline
+constexpr double leastStraight = 0.7; // the rest are its corners
 
 struct Stretch
 {

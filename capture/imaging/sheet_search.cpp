@@ -29,10 +29,12 @@ void DropPatterns(std::vector<StraightLine> &lines)
 {
     constexpr double leastTurn = 0.3; // sine of the angle between two lines
     constexpr double reach = 15;      // pixels
+    constexpr double longerThanFingers = 130;
     std::vector<std::vector<double>> crossings(lines.size());
     for (size_t i = 0; i < lines.size(); i++)
         for (const StraightLine &other : lines) {
-            if (std::abs(lines[i].Normal().cross(other.Normal())) < leastTurn)
+            if (other.Length() < longerThanFingers ||
+                std::abs(lines[i].Normal().cross(other.Normal())) < leastTurn)
                 continue;
             const cv::Point2d at = lines[i].Cross(other);
             if (other.RunsThrough(other.PositionOf(at)))
