@@ -1,5 +1,6 @@
 // Flattens a spread: every column is stretched so that the page's curves become straight lines.
 
+#include "capture/imaging/book_check.h"
 #include "capture/imaging/book_search.h"
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/flat_grid.h"
@@ -17,6 +18,20 @@ namespace
 
 constexpr int kNoSpine = -1;
 
+// A spread is wider than it is high.
+bool IsSingleSheet(const BookShape &shape)
+{
+    return shape[BookShape::LeftWidth] + shape[BookShape::RightWidth] <
+           2 * shape[BookShape::HalfHeight];
+}
+
+bool HasStraightRows(const cv::Mat &photograph, const BookShape &shape)
+{
+    const FlatGrid grid(shape, photograph.size(), 0.5);
+    const cv::Mat flat = grid.Flatten(photograph, {0, grid.Size().width});
+    return AreStraight(MeasureRows(ToGray(flat), grid));
+}
+
 } // namespace
 
 bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEdge, int margin,
@@ -26,7 +41,9 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     if (IsEmptyPicture(source))
         return false;
     const FoundBook book = FindBook(source);
-    if (book.support <= 0)
+    if (book.support <= 0 || (!book.hasSpine && !IsSingleSheet(book.shape)))
+        return false;
+    if (!IsWholeBook(source, book.shape) || !HasStraightRows(source, book.shape))
         return false;
     const FlatGrid grid(book.shape, source.size());
     const cv::Range columns(margin, grid.Size().width - margin);

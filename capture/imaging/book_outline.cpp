@@ -48,9 +48,9 @@ std::vector<BookOutline> FindBookOutlines(const cv::Mat &picture)
     const EdgeMap all = FindThinEdges(smooth);
     // The outline may have gaps, where the print is as dark as the desk: the wider they may be, the
     // coarser the outline.
-    for (const int times : {2, 4}) {
+    for (const int times : {1, 2, 4}) {
         for (const int gap : {7, 15}) {
-            const cv::Mat edges = (all.direction > 0) & (all.strength >= std::max(2*EdgeMap::weakest,times * all.grain));
+            const cv::Mat edges = (all.direction > 0) & (all.strength >= std::max(2 * EdgeMap::weakest, times * all.grain));
             const cv::Mat element = cv::getStructuringElement(cv::MORPH_ELLIPSE, {gap, gap});
             cv::Mat closed;
             cv::dilate(edges, closed, element);
@@ -61,6 +61,12 @@ std::vector<BookOutline> FindBookOutlines(const cv::Mat &picture)
                              cv::getStructuringElement(cv::MORPH_ELLIPSE, {15, 15}));
             const std::vector<cv::Point> contour = LargestContour(region);
             if (contour.empty() || cv::contourArea(contour) < leastShare * small.total())
+                continue;
+            const double area = cv::contourArea(contour);
+            const auto isLike = [&](const BookOutline &other) {
+                return std::abs(cv::contourArea(other.contour) - area) < 0.01 * area;
+            };
+            if (std::any_of(books.begin(), books.end(), isLike))
                 continue;
             BookOutline book;
             book.contour = contour;

@@ -180,8 +180,10 @@ void FitToPrint(const cv::Mat &picture, const cv::Mat &small, FoundBook &book)
             printf("rows %zu mean %.3f\n", steps.size(), sum / steps.size());
         const int supposed = grid.ColumnOf(0), gutter = FindGutter(flat, supposed);
         book.hasSpine = gutter >= 0;
-        if (book.hasSpine)
-            fit.PullSpine((gutter - supposed) * small.cols / (scale * picture.cols), 100);
+        if (book.hasSpine) {
+            const double right = (gutter - supposed) * small.cols / (scale * picture.cols);
+            fit.PullSpine(right, env("SPINE", 0.1) * Confidence(right, env("FAR", 6)));
+        }
         const Steps edges(small, 2);
         for (const RimPlace &place : fit.Outline()) {
             int outwards = 0;

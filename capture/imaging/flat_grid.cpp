@@ -18,13 +18,17 @@ double AlongOfSample(int i)
     return 2.0 * i / samples - 1;
 }
 
-// How far the middle of each sample lies from the left edge, in the direction of the book's width.
+// How far each sample lies from the left edge, in the row in which the book is widest.
 std::vector<double> WidthsUpTo(const BookShape &shape)
 {
-    const cv::Point2d left = shape.At(-1, 0.5), way = shape.At(1, 0.5) - left;
+    const auto widthOf = [&](double down) {
+        return cv::norm(shape.At(1, down) - shape.At(-1, down));
+    };
+    const double down = widthOf(0) > widthOf(1) ? 0 : 1;
+    const cv::Point2d left = shape.At(-1, down), way = shape.At(1, down) - left;
     std::vector<double> widths{0};
     for (int i = 1; i <= samples; i++) {
-        const double width = (shape.At(AlongOfSample(i), 0.5) - left).dot(way) / cv::norm(way);
+        const double width = (shape.At(AlongOfSample(i), down) - left).dot(way) / cv::norm(way);
         widths.push_back(std::max(width, widths.back()));
     }
     return widths;

@@ -1,0 +1,94 @@
+#include "capture/imaging/book_check.h"
+
+#include "capture/imaging/geometry.h"
+#include "capture/imaging/page_search.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <map>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr int columns = 320; // of the small picture on which areas are compared
+
+cv::Point InSmall(cv::Point2d point, cv::Size size)
+{
+    return {cvRound(point.x * size.width + size.width / 2.0),
+            cvRound(point.y * size.width + size.height / 2.0)};
+}
+
+cv::Mat Covered(const BookShape &shape, cv::Size size)
+{
+    constexpr int steps = 40;
+    std::vector<cv::Point> outline;
+    for (int i = -steps; i <= steps; i++)
+        outline.push_back(InSmall(shape.At(static_cast<double>(i) / steps, 0), size));
+    for (int i = steps; i >= -steps; i--)
+        outline.push_back(InSmall(shape.At(static_cast<double>(i) / steps, 1), size));
+    cv::Mat covered = cv::Mat::zeros(size, CV_8U);
+    cv::fillPoly(covered, std::vector<std::vector<cv::Point>>{outline}, 255);
+    return covered;
+}
+
+} // namespace
+
+bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape)
+{
+    constexpr double mostOutside = 0.2; // of the book's area; a page that was missed is 1
+    const cv::Size size(columns, columns * photograph.rows / photograph.cols);
+    const cv::Mat book = Covered(shape, size);
+    cv::Mat near;
+    cv::dilate(book, near, cv::Mat::ones(7, 7, CV_8U));
+
+    std::vector<cv::RotatedRect> pages;
+    PageSearch::FindAll(photograph, pages);
+    cv::Mat outside = cv::Mat::zeros(size, CV_8U);
+    for (cv::RotatedRect page : pages) {
+        const float scale = static_cast<float>(size.width) / static_cast<float>(photograph.cols);
+        page.center *= scale;
+        page.size = page.size * scale;
+        cv::fillPoly(outside, std::vector<std::vector<cv::Point>>{GetRotatedRectCorners(page)},
+                     255);
+    }
+    outside &= ~near;
+    return cv::countNonZero(outside) < mostOutside * cv::countNonZero(book);
+}
+
+bool AreStraight(const std::vector<RowStep> &rows)
+{
+    constexpr double mostBend = 0.006; // of the page's height, from end to end
+    constexpr size_t fewestSteps = 6, fewestRows = 3;
+    // How much each row rises and falls on its way across each page.
+    std::map<double, std::vector<double>> pages[2];
+    for (const RowStep &step : rows)
+        pages[step.first < 0][step.down].push_back(step.lower);
+    for (const auto &page : pages) {
+        std::vector<double> bends;
+        for (const auto &[down, steps] : page) {
+            if (steps.size() < fewestSteps)
+                continue;
+            double at = 0, highest = 0, lowest = 0;
+            for (const double lower : steps) {
+                at += lower;
+                highest = std::min(highest, at);
+                lowest = std::max(lowest, at);
+            }
+            bends.push_back(lowest - highest);
+        }
+        if (bends.size() < fewestRows)
+            continue;
+        std::nth_element(bends.begin(), bends.begin() + bends.size() / 2, bends.end());
+        if (getenv("SAY"))
+            printf("bend %.4f of %zu\n", bends[bends.size() / 2], bends.size());
+        if (bends[bends.size() / 2] > mostBend)
+            return false;
+    }
+    return true;
+}
+
+} // namespace pagecam
