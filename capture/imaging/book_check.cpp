@@ -61,31 +61,30 @@ bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape)
 
 bool AreStraight(const std::vector<RowStep> &rows)
 {
-    constexpr double mostBend = 0.006; // of the page's height, from end to end
-    constexpr size_t fewestSteps = 6, fewestRows = 3;
-    // How much each row rises and falls on its way across each page.
-    std::map<double, std::vector<double>> pages[2];
+    constexpr double mostBend = 0.004; // of the page's height, from end to end
+    constexpr int parts = 3;           // down the page, which may bend differently
+    constexpr size_t fewestRows = 3, fewestSteps = 7;
+    // How much lower all rows of a part run from each strip to the next: lines of writing agree,
+    // what is in a photograph doesn't.
+    std::map<std::pair<bool, int>, std::map<double, std::vector<double>>> lowers;
     for (const RowStep &step : rows)
-        pages[step.first < 0][step.down].push_back(step.lower);
-    for (const auto &page : pages) {
-        std::vector<double> bends;
-        for (const auto &[down, steps] : page) {
-            if (steps.size() < fewestSteps)
+        lowers[{step.first < 0, static_cast<int>(step.down * parts)}][step.first].push_back(
+            step.lower);
+    for (auto &[part, steps] : lowers) {
+        double at = 0, highest = 0, lowest = 0;
+        size_t seen = 0;
+        for (auto &[along, values] : steps) {
+            if (values.size() < fewestRows)
                 continue;
-            double at = 0, highest = 0, lowest = 0;
-            for (const double lower : steps) {
-                at += lower;
-                highest = std::min(highest, at);
-                lowest = std::max(lowest, at);
-            }
-            bends.push_back(lowest - highest);
+            std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
+            at += values[values.size() / 2];
+            highest = std::min(highest, at);
+            lowest = std::max(lowest, at);
+            seen++;
         }
-        if (bends.size() < fewestRows)
-            continue;
-        std::nth_element(bends.begin(), bends.begin() + bends.size() / 2, bends.end());
-        if (getenv("SAY"))
-            printf("bend %.4f of %zu\n", bends[bends.size() / 2], bends.size());
-        if (bends[bends.size() / 2] > mostBend)
+        if (getenv("SAY") && seen >= fewestSteps)
+            printf("bend %.4f of %zu\n", lowest - highest, seen);
+        if (seen >= fewestSteps && lowest - highest > mostBend)
             return false;
     }
     return true;

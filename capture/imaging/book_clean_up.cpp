@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <opencv2/imgproc.hpp>
 
 namespace pagecam
@@ -92,74 +91,50 @@ cv::Mat LetterEdges(const cv::Mat &picture)
     return edges;
 }
 
-// How much of a page is bare paper: of one colour and, where a lamp throws a shadow, of two levels
-// of light. What is printed in a photograph has many of both.
-double ShareOfPaper(const cv::Mat &page)
+// The clean-up measures light and desk by the white paper around the print. A photograph up to the
+// edges, coloured or dark paper has none: there it would take the page itself for shadow and desk.
+bool HasPaperMargins(const cv::Mat &page)
 {
-    constexpr int columns = 48, rows = 64;
-    constexpr float sameTint = 0.03f, darkest = 50;
-    constexpr int levels = 24, sameLight = 3; // twelve levels double the light
-    cv::Mat cells;
-    cv::resize(page, cells, {columns * 8, rows * 8}, 0, 0, cv::INTER_AREA);
-    cv::morphologyEx(cells, cells, cv::MORPH_CLOSE, cv::Mat::ones(13, 13, CV_8U)); // without text
-    cv::resize(cells, cells, {columns, rows}, 0, 0, cv::INTER_AREA);
-
-    std::vector<float> blues, reds;
-    for (const cv::Vec3b &cell : cv::Mat_<cv::Vec3b>(cells)) {
-        const float sum = static_cast<float>(std::max(1, cell[0] + cell[1] + cell[2]));
-        blues.push_back(static_cast<float>(cell[0]) / sum);
-        reds.push_back(static_cast<float>(cell[2]) / sum);
-    }
-    const auto median = [](std::vector<float> values) {
-        std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
-        return values[values.size() / 2];
+    constexpr double leastShare = 0.78;                  // of the margins: a hand may hold the page
+    constexpr double mostColour = 0.25, sameLight = 0.08; // of the brightest channel
+    constexpr int darkest = 60, inset = 2;
+    const cv::Size size(96, 136);
+    cv::Mat small;
+    cv::resize(page, small, size, 0, 0, cv::INTER_AREA);
+    const cv::Mat light = BrightestChannel(small), dark = DarkestChannel(small);
+    std::vector<cv::Point> margins;
+    for (int x = inset; x < size.width - inset; x++)
+        for (const int y : {inset, size.height - 1 - inset})
+            margins.emplace_back(x, y);
+    for (int y = inset; y < size.height - inset; y++)
+        for (const int x : {inset, size.width - 1 - inset})
+            margins.emplace_back(x, y);
+    const auto isPaper = [&](cv::Point at) {
+        const bool isFlat = at.y == inset || at.y == size.height - 1 - inset;
+        const double here = light.at<uchar>(at);
+        const double next = light.at<uchar>(at + (isFlat ? cv::Point(1, 0) : cv::Point(0, 1)));
+        return here >= darkest && here - dark.at<uchar>(at) <= mostColour * here &&
+               std::abs(next - here) <= sameLight * here;
     };
-    const float blue = median(blues), red = median(reds);
-
-    std::vector<int> counts(levels + 2 * sameLight);
-    for (int i = 0; i < columns * rows; i++) {
-        const cv::Vec3b cell = cells.at<cv::Vec3b>(i / columns, i % columns);
-        const float light = std::max({cell[0], cell[1], cell[2]});
-        if (light < darkest || std::abs(blues[i] - blue) > sameTint ||
-            std::abs(reds[i] - red) > sameTint)
-            continue;
-        const int level = static_cast<int>(12 * std::log2(255 / light));
-        counts[std::min(level, levels - 1)]++;
-    }
-    int paper = 0;
-    for (int light = 0; light < 2; light++) {
-        int most = 0, first = 0;
-        for (int level = 0; level < levels; level++) {
-            const int sum =
-                std::accumulate(counts.begin() + level, counts.begin() + level + sameLight, 0);
-            if (sum > most) {
-                most = sum;
-                first = level;
-            }
-        }
-        paper += most;
-        std::fill_n(counts.begin() + first, sameLight, 0);
-    }
-    return static_cast<double>(paper) / (columns * rows);
+    const auto count = std::count_if(margins.begin(), margins.end(), isPaper);
+    return static_cast<double>(count) >= leastShare * static_cast<double>(margins.size());
 }
 
-// The share of a page on which the clean-up took a photograph for desk or for the gutter's shadow.
-double ShareOfHiddenPrint(const cv::Mat &page, const cv::Mat &cleaned)
+// The columns of the pages that the clean-up would spoil.
+std::vector<cv::Range> PagesWithoutMargins(const cv::Mat &picture, int pageEdge)
 {
-    constexpr int white = 250, darkerThanPaper = 150;
-    constexpr double pale = 0.75;      // the darkest channel's part of the brightest
-    constexpr double leastPaper = 0.5; // on a page without large photographs
-    const cv::Size size(192, 272);
-    cv::Mat before, after, tinted;
-    cv::resize(page, before, size, 0, 0, cv::INTER_AREA);
-    cv::resize(cleaned, after, size, 0, 0, cv::INTER_AREA);
-    const cv::Mat light = BrightestChannel(before);
-    light.convertTo(tinted, CV_8U, pale);
-    const cv::Mat hidden = (DarkestChannel(after) >= white) &
-                           ((DarkestChannel(before) < tinted) | (light < darkerThanPaper));
-    const cv::Rect inner(6, 6, size.width - 12, size.height - 12); // desk may show at the rim
-    const double share = static_cast<double>(cv::countNonZero(hidden(inner))) / inner.area();
-    return share > 0 && ShareOfPaper(page) < leastPaper ? share : 0;
+    const int spine = std::clamp(pageEdge, 0, picture.cols);
+    std::vector<cv::Range> pages;
+    for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, picture.cols)})
+        if (!page.empty() && !HasPaperMargins(picture.colRange(page)))
+            pages.push_back(page);
+    return pages;
+}
+
+bool IsDark(const cv::Mat &page)
+{
+    constexpr double darkest = 90;
+    return cv::mean(ToGray(page))[0] < darkest;
 }
 
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
@@ -202,9 +177,19 @@ void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float ratio, int)
 {
     if (IsEmptyPicture(picture))
         return;
-    cv::Mat content, noise;
+    constexpr int window = 121, offset = 18;
+    cv::Mat content, noise, gray = ToGray(picture);
     DetectKeyInfo(picture, content, noise, pageEdge, ratio, 30);
-    CBinarization().LocalThreshold(picture, 121, 18, picture);
+    const std::vector<cv::Range> wholePages = PagesWithoutMargins(picture, pageEdge);
+    CBinarization().LocalThreshold(picture, window, offset, picture);
+    for (const cv::Range &page : wholePages) {
+        content.colRange(page).setTo(255);
+        if (!IsDark(gray.colRange(page)))
+            continue;
+        cv::Mat bright = ~gray.colRange(page); // writing is what is brighter
+        CBinarization().LocalThreshold(bright, window, offset, bright);
+        picture.colRange(page) = ~bright;
+    }
     picture |= ~content;
 }
 
@@ -216,24 +201,14 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
     const cv::Mat original = picture.clone();
     CImageProcess().GrayStretchEx(picture, picture, 200, 255, 90, ePageDocument);
-    const cv::Mat stretched = picture.clone();
 
     const cv::Mat sides = SideBands(picture.size(), ratio);
     WhitenDarkSides(picture, sides);
     // Letters keep the colours that they were photographed with.
     original.copyTo(picture, content & LetterEdges(picture) & ~sides);
     picture.setTo(cv::Scalar::all(255), WithHalo(noise, content));
-
-    // A photograph up to the edge stays as it is; beside others the paper may become white.
-    constexpr double some = 0.001, much = 0.05;
-    const int spine = std::clamp(pageEdge, 0, picture.cols);
-    for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, picture.cols)}) {
-        if (page.empty())
-            continue;
-        const double hidden = ShareOfHiddenPrint(original.colRange(page), picture.colRange(page));
-        if (hidden > some)
-            (hidden > much ? original : stretched).colRange(page).copyTo(picture.colRange(page));
-    }
+    for (const cv::Range &page : PagesWithoutMargins(original, pageEdge))
+        original.colRange(page).copyTo(picture.colRange(page));
 }
 
 } // namespace pagecam

@@ -54,15 +54,21 @@ FlatGrid::FlatGrid(const BookShape &shape, cv::Size photograph, double scale) : 
     const std::vector<double> widths = WidthsUpTo(shape);
     const double pixels = photograph.width * scale;
     m_rows = cvRound(HeightOf(shape) * pixels);
-    size_t next = 1;
+    size_t next = 1; // the first sample that lies further to the right
     for (int column = 0; column < static_cast<int>(widths.back() * pixels); column++) {
         const double width = (column + 0.5) / pixels;
-        while (next + 1 < widths.size() && widths[next] < width)
+        while (next + 1 < widths.size() && widths[next] <= width)
             next++;
-        const double step = std::max(1e-9, widths[next] - widths[next - 1]);
-        m_along.push_back(AlongOfSample(static_cast<int>(next)) -
-                          (widths[next] - width) / step * 2 / samples);
+        const double step = widths[next] - widths[next - 1];
+        const double part = step > 0 ? (width - widths[next - 1]) / step : 1;
+        m_along.push_back(AlongOfSample(static_cast<int>(next) - 1) + part * 2 / samples);
     }
+}
+
+double FlatGrid::AlongOf(int column) const
+{
+    const int last = static_cast<int>(m_along.size()) - 1, inside = std::clamp(column, 0, last);
+    return m_along[static_cast<size_t>(inside)] + (column - inside) * 2.0 / last;
 }
 
 int FlatGrid::ColumnOf(double along) const

@@ -17,7 +17,7 @@ public:
     FlatGrid(const BookShape &shape, cv::Size photograph, double scale = 1);
 
     cv::Size Size() const { return {static_cast<int>(m_along.size()), m_rows}; }
-    double AlongOf(int column) const { return m_along[static_cast<size_t>(column)]; }
+    double AlongOf(int column) const; // also beside the book
     int ColumnOf(double along) const;
 
     // The photograph's part between two columns, flattened.
