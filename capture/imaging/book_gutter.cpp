@@ -24,6 +24,7 @@ int FindGutter(const cv::Mat &flat, int supposed)
     cv::Mat light;
     cv::resize(BrightestChannel(flat.colRange(band)), light, {band.size(), blocks}, 0, 0,
                cv::INTER_AREA);
+    if(getenv("LINE")) cv::morphologyEx(light, light, cv::MORPH_CLOSE, cv::Mat::ones(1, atoi(getenv("LINE")), CV_8U)); // printed lines
     light.convertTo(light, CV_32F, 1, 2);
     cv::log(light, light);
     cv::blur(light, light, {3, 1});

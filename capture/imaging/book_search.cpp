@@ -6,10 +6,12 @@
 #include "capture/imaging/book_rows.h"
 #include "capture/imaging/geometry.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/surface_steps.h"
 
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <tuple>
 
 namespace pagecam
 {
@@ -17,50 +19,14 @@ namespace pagecam
 namespace
 {
 
-// How much the colour changes from one side of a line to the other: the edge of a sheet is a step
-// from surface to surface, the grain of a desk, writing and frames are lines.
-class Steps
+double AreaOf(const BookShape &shape)
 {
-public:
-    Steps(const cv::Mat &picture, int half) : m_half(half)
-    {
-        const int size = half / 2 * 2 + 1;
-        cv::blur(picture, m_smooth, {size, size});
-    }
-    int At(cv::Point2d at, cv::Point2d across) const
-    {
-        const cv::Vec3b a = Colour(at + across * m_half), b = Colour(at - across * m_half);
-        return std::max({std::abs(a[0] - b[0]), std::abs(a[1] - b[1]), std::abs(a[2] - b[2])});
-    }
-
-private:
-    cv::Vec3b Colour(cv::Point2d at) const
-    {
-        return m_smooth.at<cv::Vec3b>(std::clamp(cvRound(at.y), 0, m_smooth.rows - 1),
-                                      std::clamp(cvRound(at.x), 0, m_smooth.cols - 1));
-    }
-
-    cv::Mat m_smooth;
-    int m_half; // of the width of the step, in pixels
-};
-
-constexpr int leastStep = 8; // gray levels
-
-// The strongest step within reach. False when there is none.
-bool FindStep(const Steps &steps, const RimPlace &place, int reach, int &outwards)
-{
-    int strongest = leastStep;
-    for (int way = -reach; way <= reach; way++) {
-        const int step = steps.At(place.at + place.outwards * way, place.outwards);
-        if (step > strongest) {
-            strongest = step;
-            outwards = way;
-        }
-    }
-    return strongest > leastStep;
+    return shape[BookShape::HalfHeight] *
+           (shape[BookShape::LeftWidth] + shape[BookShape::RightWidth]);
 }
 
-double Confidence(double offset, double spread)
+// What lies far from where it is expected is believed less.
+double Belief(double offset, double spread)
 {
     return 1 / (1 + offset * offset / (spread * spread));
 }
@@ -81,12 +47,6 @@ BookShape LaidInto(cv::RotatedRect box, cv::Size picture)
     return shape;
 }
 
-double AreaOf(const BookShape &shape)
-{
-    return shape[BookShape::HalfHeight] *
-           (shape[BookShape::LeftWidth] + shape[BookShape::RightWidth]);
-}
-
 // How far outwards of the place the region ends.
 bool FindRim(const cv::Mat &region, const RimPlace &place, int reach, int &outwards)
 {
@@ -104,113 +64,127 @@ bool FindRim(const cv::Mat &region, const RimPlace &place, int reach, int &outwa
     return false;
 }
 
-// Lays the shape into a region. First as a flat book, so that dents in the region don't bend it.
+// Lays the shape into a region: first as a flat book, so that dents in the region don't bend it.
 BookShape FitToRegion(const BookOutline &outline)
 {
-    constexpr int steps = 16;
-    const int width = outline.mask.cols;
+    constexpr double flat = 1000;
     BookFit fit(LaidInto(MinAreaRect(outline.contour), outline.mask.size()), outline.mask.size());
-    for (int i = 0; i < steps; i++) {
-        const bool isFlat = i < steps / 2;
-        const int reach = cvRound(width * (isFlat ? 0.15 : 0.06));
-        for (const RimPlace &place : fit.Outline()) {
-            int outwards = 0;
-            if (FindRim(outline.mask, place, reach, outwards))
-                fit.PullRim(place, outwards, Confidence(outwards, reach / 4.0));
+    for (const auto &[reach, stiffness] : {std::pair(0.15, flat), std::pair(0.06, 1.0)}) {
+        const int pixels = cvRound(outline.mask.cols * reach);
+        for (int round = 0; round < 8; round++) {
+            for (const RimPlace &place : fit.Outline()) {
+                int outwards = 0;
+                if (FindRim(outline.mask, place, pixels, outwards))
+                    fit.PullRim(place, outwards, Belief(outwards, pixels / 4.0));
+            }
+            fit.Step(stiffness);
         }
-        fit.Step(isFlat ? 1000 : 1);
     }
     return fit.Shape();
 }
 
-// Moves the outline onto the edges beside it.
-FoundBook FitToEdges(const cv::Mat &small, const BookShape &start)
+void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
 {
-    BookFit fit(start, small.size());
-    for (const auto &[reach, half, rounds] :
-         {std::tuple(0.012, 4, 5), std::tuple(0.01, 3, 2), std::tuple(0.006, 2, 4)}) {
-        const Steps steps(small, half);
-        const int pixels = std::max(2, cvRound(reach * small.cols));
-        for (int i = 0; i < rounds; i++) {
-            for (const RimPlace &place : fit.Outline()) {
-                int outwards = 0;
-                if (FindStep(steps, place, pixels, outwards))
-                    fit.PullRim(place, outwards, Confidence(outwards, std::max(1.0, pixels / 4.0)));
-            }
-            fit.Step();
-        }
+    for (const RimPlace &place : fit.Outline()) {
+        const SurfaceSteps::Step edge = steps.FindOutermost(place.at, place.outwards, reach);
+        if (edge.height > 0)
+            fit.PullRim(place, edge.offset, Belief(edge.offset, std::max(1.0, reach / 4.0)));
     }
+}
+
+// How well the edges in the picture speak for an outline.
+FoundBook Judge(const BookFit &fit, const cv::Mat &small)
+{
+    constexpr int clear = 60; // a step that leaves no doubt
+    constexpr int reach = 6, near = 2;
     FoundBook book;
     book.shape = fit.Shape();
-    const Steps steps(small, 2);
+    const SurfaceSteps steps(small, near);
     const std::vector<RimPlace> outline = fit.Outline();
     for (const RimPlace &place : outline) {
-        int outwards = 0;
-        book.support += FindStep(steps, place, 6, outwards) && std::abs(outwards) <= 2;
+        const SurfaceSteps::Step edge = steps.FindOutermost(place.at, place.outwards, reach);
+        if (edge.height == 0 || std::abs(edge.offset) > near)
+            continue;
+        book.support += 1;
+        book.clearness += static_cast<double>(std::min(edge.height, clear)) / clear;
     }
     book.support /= static_cast<double>(outline.size());
+    book.clearness /= static_cast<double>(outline.size());
     return book;
 }
 
-static double env(const char *n, double d)
+// Moves the outline onto the edges beside it. The reach is a share of the picture's width: the edge
+// of a photograph or a frame on the page is seldom nearer to the page's own.
+FoundBook FitToEdges(const cv::Mat &small, const BookShape &start)
 {
-    return getenv(n) ? atof(getenv(n)) : d;
+    BookFit fit(start, small.size());
+    for (const auto &[reach, band, rounds] :
+         {std::tuple(0.012, 4, 5), std::tuple(0.01, 3, 2), std::tuple(0.006, 2, 4)}) {
+        const SurfaceSteps steps(small, band);
+        for (int round = 0; round < rounds; round++) {
+            PullToEdges(fit, steps, std::max(2, cvRound(reach * small.cols)));
+            fit.Step();
+        }
+    }
+    return Judge(fit, small);
 }
-} // namespace
 
-// The rows of the print tell more exactly than the outline how the pages bend, which may be that of
-// a cover.
-void FitToPrint(const cv::Mat &picture, const cv::Mat &small, FoundBook &book)
+// Of a book, one page alone has edges all around, too. But a little beside the book's own edge,
+// there may be the grain of the desk.
+bool IsBetter(const FoundBook &book, const FoundBook &other)
+{
+    constexpr double wellSupported = 0.85, muchLarger = 1.4;
+    const double size = AreaOf(book.shape) / std::max(1e-9, AreaOf(other.shape));
+    if (std::min(book.support, other.support) > wellSupported &&
+        (size > muchLarger || size < 1 / muchLarger))
+        return size > 1;
+    return book.clearness > other.clearness;
+}
+
+// The rows of the print tell more exactly than the outline how the pages bend: that may be the
+// outline of a cover.
+void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book)
 {
     constexpr double scale = 0.5;
-    for (int round = 0; round < env("ROUNDS", 2); round++) {
-        const FlatGrid grid(book.shape, picture.size(), scale);
-        const cv::Mat flat = grid.Flatten(picture, {0, grid.Size().width});
-        const std::vector<RowStep> steps = MeasureRows(ToGray(flat), grid);
-        BookFit fit(book.shape, small.size());
-        const double height = 2 * book.shape[BookShape::HalfHeight] * small.cols;
-        double sum = 0;
-        for (const RowStep &step : steps) {
-            const double lower = step.lower * height;
-            fit.PullRow(step.first, step.second, step.down, lower,
-                        env("ROWS", 100) * Confidence(lower, env("SPREAD", 0.15)));
-            sum += std::abs(lower);
-        }
-        if (getenv("SAY"))
-            printf("rows %zu mean %.3f\n", steps.size(), sum / steps.size());
-        const int supposed = grid.ColumnOf(0), gutter = FindGutter(flat, supposed);
-        book.hasSpine = gutter >= 0;
-        if (book.hasSpine) {
-            const double right = (gutter - supposed) * small.cols / (scale * picture.cols);
-            fit.PullSpine(right, env("SPINE", 0.1) * Confidence(right, env("FAR", 6)));
-        }
-        const Steps edges(small, 2);
-        for (const RimPlace &place : fit.Outline()) {
-            int outwards = 0;
-            if (FindStep(edges, place, 4, outwards))
-                fit.PullRim(place, outwards, Confidence(outwards, 1));
-        }
-        fit.Step();
-        book.shape = fit.Shape();
+    constexpr double rowWeight = 100, rowSpread = 0.15; // rows are measured to a tenth of a pixel,
+    constexpr double spineWeight = 0.1, spineSpread = 6; // the spine only to some pixels
+    const FlatGrid grid(book.shape, photograph.size(), scale);
+    const cv::Mat flat = grid.Flatten(photograph, {0, grid.Size().width});
+    BookFit fit(book.shape, small.size());
+    const double height = 2 * book.shape[BookShape::HalfHeight] * small.cols;
+    for (const RowStep &step : MeasureRows(ToGray(flat), grid)) {
+        const double lower = step.lower * height;
+        fit.PullRow(step.first, step.second, step.down, lower,
+                    rowWeight * Belief(lower, rowSpread));
     }
+    const int supposed = grid.ColumnOf(0), gutter = FindGutter(flat, supposed);
+    book.hasSpine = gutter >= 0;
+    if (book.hasSpine) {
+        const double right = (gutter - supposed) * small.cols / (scale * photograph.cols);
+        fit.PullSpine(right, spineWeight * Belief(right, spineSpread));
+    }
+    PullToEdges(fit, SurfaceSteps(small, 2), 4);
+    fit.Step();
+    book.shape = fit.Shape();
 }
 
-// Of a book, one page alone has edges all around, too.
-FoundBook FindBook(const cv::Mat &picture)
+} // namespace
+
+FoundBook FindBook(const cv::Mat &photograph)
 {
-    constexpr double wellSupported = 0.85;
+    constexpr int rounds = 2;
     FoundBook best;
-    const std::vector<BookOutline> outlines = FindBookOutlines(picture);
-    const cv::Mat small = outlines.empty() ? cv::Mat() : Shrink(picture, outlines[0].scale);
+    const std::vector<BookOutline> outlines = FindBookOutlines(photograph);
+    if (outlines.empty())
+        return best;
+    const cv::Mat small = Shrink(photograph, outlines.front().scale);
     for (const BookOutline &outline : outlines) {
         const FoundBook book = FitToEdges(small, FitToRegion(outline));
-        const bool isLarger = AreaOf(book.shape) > AreaOf(best.shape);
-        if (std::min(best.support, book.support) > wellSupported ? isLarger
-                                                                 : book.support > best.support)
+        if (IsBetter(book, best))
             best = book;
     }
-    if (best.support > 0)
-        FitToPrint(picture, small, best);
+    for (int round = 0; round < rounds && best.support > 0; round++)
+        FitToPrint(photograph, small, best);
     return best;
 }
 

@@ -7,13 +7,16 @@
 namespace pagecam
 {
 
-// Finds the open book (or the single sheet) in a photograph, and how its pages bend.
 struct FoundBook
 {
     BookShape shape;
     bool hasSpine = false;
-    double support = 0; // the share of its outline along which the picture has an edge
+    double support = 0;   // the share of its outline along which the picture has an edge
+    double clearness = 0; // of these edges: 1 when none leaves a doubt
 };
-FoundBook FindBook(const cv::Mat &picture);
+
+// Finds the open book, or the single sheet, in a photograph, and how its pages bend. The support is
+// 0 when there is none.
+FoundBook FindBook(const cv::Mat &photograph);
 
 } // namespace pagecam

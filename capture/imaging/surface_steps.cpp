@@ -1,0 +1,52 @@
+#include "capture/imaging/surface_steps.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <vector>
+static double env(const char *n, double d)
+{
+    return getenv(n) ? atof(getenv(n)) : d;
+}
+
+namespace pagecam
+{
+
+SurfaceSteps::SurfaceSteps(const cv::Mat &picture, int band) : m_band(band)
+{
+    const int size = band / 2 * 2 + 1;
+    cv::blur(picture, m_smooth, {size, size});
+}
+
+SurfaceSteps::Step SurfaceSteps::FindOutermost(cv::Point2d from, cv::Point2d outwards,
+                                               int reach) const
+{
+    constexpr int least = 8; // gray levels
+    static const double asClear = env("SH", 1); // as the highest one
+    std::vector<int> heights;
+    for (int offset = -reach; offset <= reach; offset++)
+        heights.push_back(HeightAt(from + outwards * offset, outwards));
+    const int highest = *std::max_element(heights.begin(), heights.end());
+    if (highest <= least)
+        return {};
+    int at = static_cast<int>(heights.size()) - 1;
+    while (heights[at] < asClear * highest)
+        at--;
+    while (at > 0 && heights[at - 1] > heights[at])
+        at--;
+    return {heights[at], at - reach};
+}
+
+int SurfaceSteps::HeightAt(cv::Point2d at, cv::Point2d across) const
+{
+    const cv::Vec3b a = ColourAt(at + across * m_band), b = ColourAt(at - across * m_band);
+    return std::max({std::abs(a[0] - b[0]), std::abs(a[1] - b[1]), std::abs(a[2] - b[2])});
+}
+
+cv::Vec3b SurfaceSteps::ColourAt(cv::Point2d at) const
+{
+    return m_smooth.at<cv::Vec3b>(std::clamp(cvRound(at.y), 0, m_smooth.rows - 1),
+                                  std::clamp(cvRound(at.x), 0, m_smooth.cols - 1));
+}
+
+} // namespace pagecam
