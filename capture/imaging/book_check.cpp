@@ -1,5 +1,6 @@
 #include "capture/imaging/book_check.h"
 
+#include "capture/imaging/book_gutter.h"
 #include "capture/imaging/geometry.h"
 #include "capture/imaging/page_search.h"
 
@@ -59,9 +60,36 @@ bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape)
     return cv::countNonZero(outside) < mostOutside * cv::countNonZero(book);
 }
 
+bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
+{
+    constexpr double from = 1.06, to = 1.25; // beside the sheet, where a spread would go on
+    constexpr double mostDifference = 30;    // gray levels between the desk on either side
+    const cv::Size size(columns, columns * photograph.rows / photograph.cols);
+    cv::Mat small;
+    cv::resize(photograph, small, size, 0, 0, cv::INTER_AREA);
+    cv::Scalar desks[2];
+    for (const int side : {0, 1}) {
+        std::vector<cv::Point> strip;
+        for (const auto &[along, down] :
+             {std::pair(from, 0.1), std::pair(to, 0.1), std::pair(to, 0.9), std::pair(from, 0.9)})
+            strip.push_back(InSmall(shape.At(side ? along : -along, down), size));
+        cv::Mat mask = cv::Mat::zeros(size, CV_8U);
+        cv::fillPoly(mask, std::vector<std::vector<cv::Point>>{strip}, 255);
+        if (cv::countNonZero(mask) < 0.7 * cv::contourArea(strip))
+            return false; // it may go on outside the photograph
+        desks[side] = cv::mean(small, mask);
+    }
+    if (cv::norm(desks[0] - desks[1], cv::NORM_INF) > mostDifference)
+        return false;
+    const FlatGrid grid(shape, photograph.size(), 0.5);
+    cv::Mat turned;
+    cv::transpose(grid.Flatten(photograph, {0, grid.Size().width}), turned);
+    return FindGutter(turned, turned.cols / 2) < 0;
+}
+
 bool AreStraight(const std::vector<RowStep> &rows)
 {
-    constexpr double mostBend = 0.004; // of the page's height, from end to end
+    constexpr double mostBend = 0.003; // of the page's height, from end to end
     constexpr int parts = 3;           // down the page, which may bend differently
     constexpr size_t fewestRows = 3, fewestSteps = 7;
     // How much lower all rows of a part run from each strip to the next: lines of writing agree,
@@ -82,8 +110,6 @@ bool AreStraight(const std::vector<RowStep> &rows)
             lowest = std::max(lowest, at);
             seen++;
         }
-        if (getenv("SAY") && seen >= fewestSteps)
-            printf("bend %.4f of %zu\n", lowest - highest, seen);
         if (seen >= fewestSteps && lowest - highest > mostBend)
             return false;
     }

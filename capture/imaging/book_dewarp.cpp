@@ -18,11 +18,14 @@ namespace
 
 constexpr int kNoSpine = -1;
 
-// A spread is wider than it is high.
-bool IsSingleSheet(const BookShape &shape)
+// Two pages, or one sheet that is no half of a spread.
+bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
 {
-    return shape[BookShape::LeftWidth] + shape[BookShape::RightWidth] <
-           2 * shape[BookShape::HalfHeight];
+    constexpr double leastSupport = 0.75;
+    const bool isWide = book.shape[BookShape::LeftWidth] + book.shape[BookShape::RightWidth] >
+                        2 * book.shape[BookShape::HalfHeight];
+    return book.support >= leastSupport && book.hasSpine == isWide &&
+           (isWide || IsSingleSheet(photograph, book.shape)) && IsWholeBook(photograph, book.shape);
 }
 
 bool HasStraightRows(const cv::Mat &photograph, const BookShape &shape)
@@ -41,9 +44,7 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     if (IsEmptyPicture(source))
         return false;
     const FoundBook book = FindBook(source);
-    if (book.support <= 0 || (!book.hasSpine && !IsSingleSheet(book.shape)))
-        return false;
-    if (!IsWholeBook(source, book.shape) || !HasStraightRows(source, book.shape))
+    if (!IsComplete(source, book) || !HasStraightRows(source, book.shape))
         return false;
     const FlatGrid grid(book.shape, source.size());
     const cv::Range columns(margin, grid.Size().width - margin);

@@ -86,7 +86,7 @@ BookShape FitToRegion(const BookOutline &outline)
 void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
 {
     for (const RimPlace &place : fit.Outline()) {
-        const SurfaceSteps::Step edge = steps.FindOutermost(place.at, place.outwards, reach);
+        const SurfaceSteps::Step edge = steps.FindHighest(place.at, place.outwards, reach);
         if (edge.height > 0)
             fit.PullRim(place, edge.offset, Belief(edge.offset, std::max(1.0, reach / 4.0)));
     }
@@ -102,7 +102,7 @@ FoundBook Judge(const BookFit &fit, const cv::Mat &small)
     const SurfaceSteps steps(small, near);
     const std::vector<RimPlace> outline = fit.Outline();
     for (const RimPlace &place : outline) {
-        const SurfaceSteps::Step edge = steps.FindOutermost(place.at, place.outwards, reach);
+        const SurfaceSteps::Step edge = steps.FindHighest(place.at, place.outwards, reach);
         if (edge.height == 0 || std::abs(edge.offset) > near)
             continue;
         book.support += 1;

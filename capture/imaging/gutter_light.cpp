@@ -6,10 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-static double env(const char *n, double d)
-{
-    return getenv(n) ? atof(getenv(n)) : d;
-}
 
 namespace pagecam
 {
@@ -20,7 +16,7 @@ namespace
 constexpr int blocks = 25;         // of rows, that are looked at by themselves
 constexpr int cell = 4;            // columns that are looked at together
 constexpr double paperShare = 0.8; // of a column's pixels in a block are darker than its paper
-constexpr double darkest = 0.12;   // what is darker than that share of the paper is lost
+constexpr double mostLost = 2;     // logarithm of the light; beyond that only noise is left
 
 // The logarithm of the light in each block and cell, the cell at the spine first.
 cv::Mat MeasureLight(const cv::Mat &side)
@@ -49,7 +45,7 @@ float MedianOf(std::vector<float> values)
 // by little; what changes suddenly is the edge of a frame or a photograph.
 std::vector<float> GrowthOfLight(const cv::Mat &light)
 {
-    const int reach = static_cast<int>(env("MED", 4));
+    constexpr int reach = 4;
     std::vector<float> growth, slow;
     for (int x = 1; x < light.cols; x++) {
         std::vector<float> rows;
@@ -75,7 +71,7 @@ void Lighten(cv::Mat side)
         lost.at<float>(x) = lost.at<float>(x + 1) + growth[static_cast<size_t>(x)];
     cv::resize(lost, lost, {side.cols, 1}, 0, 0, cv::INTER_LINEAR);
     for (int x = 0; x < side.cols; x++) {
-        const double gain = std::min(std::exp(std::max(0.0f, lost.at<float>(x))), float(1 / darkest));
+        const double gain = std::exp(std::clamp<double>(lost.at<float>(x), 0, mostLost));
         cv::Mat column = side.col(x);
         column.convertTo(column, -1, gain);
     }

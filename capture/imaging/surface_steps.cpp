@@ -3,11 +3,6 @@
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
-#include <vector>
-static double env(const char *n, double d)
-{
-    return getenv(n) ? atof(getenv(n)) : d;
-}
 
 namespace pagecam
 {
@@ -18,23 +13,17 @@ SurfaceSteps::SurfaceSteps(const cv::Mat &picture, int band) : m_band(band)
     cv::blur(picture, m_smooth, {size, size});
 }
 
-SurfaceSteps::Step SurfaceSteps::FindOutermost(cv::Point2d from, cv::Point2d outwards,
-                                               int reach) const
+SurfaceSteps::Step SurfaceSteps::FindHighest(cv::Point2d from, cv::Point2d towards,
+                                             int reach) const
 {
     constexpr int least = 8; // gray levels
-    static const double asClear = env("SH", 1); // as the highest one
-    std::vector<int> heights;
-    for (int offset = -reach; offset <= reach; offset++)
-        heights.push_back(HeightAt(from + outwards * offset, outwards));
-    const int highest = *std::max_element(heights.begin(), heights.end());
-    if (highest <= least)
-        return {};
-    int at = static_cast<int>(heights.size()) - 1;
-    while (heights[at] < asClear * highest)
-        at--;
-    while (at > 0 && heights[at - 1] > heights[at])
-        at--;
-    return {heights[at], at - reach};
+    Step highest{least, 0};
+    for (int offset = -reach; offset <= reach; offset++) {
+        const int height = HeightAt(from + towards * offset, towards);
+        if (height > highest.height)
+            highest = {height, offset};
+    }
+    return highest.height > least ? highest : Step();
 }
 
 int SurfaceSteps::HeightAt(cv::Point2d at, cv::Point2d across) const

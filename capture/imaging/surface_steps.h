@@ -18,8 +18,7 @@ public:
         int height = 0; // gray levels; 0 when there is none
         int offset = 0; // pixels from where it was looked for
     };
-    // The one that ends what lies inside: the outermost of the clear ones within reach.
-    Step FindOutermost(cv::Point2d from, cv::Point2d outwards, int reach) const;
+    Step FindHighest(cv::Point2d from, cv::Point2d towards, int reach) const;
 
 private:
     int HeightAt(cv::Point2d at, cv::Point2d across) const;
