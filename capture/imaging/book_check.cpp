@@ -63,24 +63,27 @@ bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape)
 bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
 {
     constexpr double from = 1.06, to = 1.25; // beside the sheet, where a spread would go on
-    constexpr double mostDifference = 30;    // gray levels between the desk on either side
+    constexpr double mostDifference = 30;    // gray levels on the same desk
+    constexpr int border = columns / 40;
     const cv::Size size(columns, columns * photograph.rows / photograph.cols);
     cv::Mat small;
     cv::resize(photograph, small, size, 0, 0, cv::INTER_AREA);
-    cv::Scalar desks[2];
-    for (const int side : {0, 1}) {
+    std::vector<cv::Scalar> desk{cv::mean(small.colRange(0, border)),
+                                 cv::mean(small.colRange(columns - border, columns))};
+    for (const int side : {-1, 1}) {
         std::vector<cv::Point> strip;
         for (const auto &[along, down] :
              {std::pair(from, 0.1), std::pair(to, 0.1), std::pair(to, 0.9), std::pair(from, 0.9)})
-            strip.push_back(InSmall(shape.At(side ? along : -along, down), size));
+            strip.push_back(InSmall(shape.At(side * along, down), size));
         cv::Mat mask = cv::Mat::zeros(size, CV_8U);
         cv::fillPoly(mask, std::vector<std::vector<cv::Point>>{strip}, 255);
         if (cv::countNonZero(mask) < 0.7 * cv::contourArea(strip))
             return false; // it may go on outside the photograph
-        desks[side] = cv::mean(small, mask);
+        desk.push_back(cv::mean(small, mask));
     }
-    if (cv::norm(desks[0] - desks[1], cv::NORM_INF) > mostDifference)
-        return false;
+    for (const cv::Scalar &part : desk)
+        if (cv::norm(part - desk.front(), cv::NORM_INF) > mostDifference)
+            return false;
     const FlatGrid grid(shape, photograph.size(), 0.5);
     cv::Mat turned;
     cv::transpose(grid.Flatten(photograph, {0, grid.Size().width}), turned);

@@ -147,7 +147,7 @@ void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book
 {
     constexpr double scale = 0.5;
     constexpr double rowWeight = 100, rowSpread = 0.15; // rows are measured to a tenth of a pixel,
-    constexpr double spineWeight = 0.1, spineSpread = 6; // the spine only to some pixels
+    constexpr double spineWeight = 0.1, spineSpread = 6;   // the spine only to some pixels
     const FlatGrid grid(book.shape, photograph.size(), scale);
     const cv::Mat flat = grid.Flatten(photograph, {0, grid.Size().width});
     BookFit fit(book.shape, small.size());

@@ -106,7 +106,7 @@ TEST(BookTest, LinesOfASpreadComeOutStraight)
         ASSERT_EQ(pages.size(), 2u) << seed;
         const double expected = settings.fill * settings.frame.width / 2;
         for (const cv::Mat &page : pages) {
-            EXPECT_NEAR(page.cols, expected - 20, 20) << seed; // cut in the gutter
+            EXPECT_NEAR(page.cols, expected - 20, 0.025 * expected) << seed;
             EXPECT_LT(BendOfRows(page), withPicture ? 2.0 : 1.0) << seed;
         }
     }
