@@ -66,14 +66,15 @@ cv::Mat SideBands(cv::Size size, float ratio)
     return bands;
 }
 
+// What goes on into the page is no desk.
 void WhitenDarkSides(cv::Mat &picture, const cv::Mat &sides)
 {
     cv::Mat dark = DarkestChannel(picture) <= 245;
     cv::dilate(dark, dark, cv::getStructuringElement(cv::MORPH_ELLIPSE, {5, 5}));
-    dark &= sides;
     for (const Contour &contour : OuterContours(dark)) {
         const cv::Rect box = cv::boundingRect(contour);
-        if (box.x < 2 || box.br().x >= picture.cols - 2)
+        const int inner = box.x < 2 ? box.br().x - 1 : box.x;
+        if ((box.x < 2 || box.br().x >= picture.cols - 2) && sides.at<uchar>(0, inner))
             FillContour(picture, contour, cv::Scalar::all(255));
     }
 }
@@ -93,42 +94,55 @@ cv::Mat LetterEdges(const cv::Mat &picture)
 
 // The clean-up measures light and desk by the white paper around the print. A photograph up to the
 // edges, coloured or dark paper has none: there it would take the page itself for shadow and desk.
-bool HasPaperMargins(const cv::Mat &page)
+struct Margins
 {
-    constexpr double leastShare = 0.78;                  // of the margins: a hand may hold the page
-    constexpr double mostColour = 0.25, sameLight = 0.08; // of the brightest channel
+    bool arePaper = false;
+    double light = 0; // of their brightest channel, usually
+};
+
+Margins LookAtMargins(const cv::Mat &page)
+{
+    constexpr double leastShare = 0.78;                   // of the margins: a hand may hold the page
+    constexpr double mostColour = 0.19, sameLight = 0.08; // of the brightest channel
     constexpr int darkest = 60, inset = 2;
     const cv::Size size(96, 136);
     cv::Mat small;
-    cv::resize(page, small, size, 0, 0, cv::INTER_AREA);
+    cv::resize(page, small, size * 4, 0, 0, cv::INTER_AREA);
+    cv::morphologyEx(small, small, cv::MORPH_CLOSE, cv::Mat::ones(7, 7, CV_8U)); // without writing
+    cv::resize(small, small, size, 0, 0, cv::INTER_AREA);
     const cv::Mat light = BrightestChannel(small), dark = DarkestChannel(small);
-    std::vector<cv::Point> margins;
+
+    std::vector<int> lights;
+    int paper = 0;
+    const auto look = [&](cv::Point at, cv::Point way) {
+        const int here = light.at<uchar>(at), next = light.at<uchar>(at + way);
+        lights.push_back(here);
+        paper += here >= darkest && here - dark.at<uchar>(at) <= mostColour * here &&
+                 std::abs(next - here) <= sameLight * here;
+    };
     for (int x = inset; x < size.width - inset; x++)
         for (const int y : {inset, size.height - 1 - inset})
-            margins.emplace_back(x, y);
+            look({x, y}, {1, 0});
     for (int y = inset; y < size.height - inset; y++)
         for (const int x : {inset, size.width - 1 - inset})
-            margins.emplace_back(x, y);
-    const auto isPaper = [&](cv::Point at) {
-        const bool isFlat = at.y == inset || at.y == size.height - 1 - inset;
-        const double here = light.at<uchar>(at);
-        const double next = light.at<uchar>(at + (isFlat ? cv::Point(1, 0) : cv::Point(0, 1)));
-        return here >= darkest && here - dark.at<uchar>(at) <= mostColour * here &&
-               std::abs(next - here) <= sameLight * here;
-    };
-    const auto count = std::count_if(margins.begin(), margins.end(), isPaper);
-    return static_cast<double>(count) >= leastShare * static_cast<double>(margins.size());
+            look({x, y}, {0, 1});
+    std::nth_element(lights.begin(), lights.begin() + lights.size() / 2, lights.end());
+    return {paper >= leastShare * static_cast<double>(lights.size()),
+            static_cast<double>(lights[lights.size() / 2])};
 }
 
-// The columns of the pages that the clean-up would spoil.
-std::vector<cv::Range> PagesWithoutMargins(const cv::Mat &picture, int pageEdge)
+// A page that can't be cleaned beside one that was: it gets the same exposure, as far as its own
+// bright parts bear it.
+cv::Mat ExposedLike(const cv::Mat &page, const Margins &other)
 {
-    const int spine = std::clamp(pageEdge, 0, picture.cols);
-    std::vector<cv::Range> pages;
-    for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, picture.cols)})
-        if (!page.empty() && !HasPaperMargins(picture.colRange(page)))
-            pages.push_back(page);
-    return pages;
+    constexpr double mostGain = 1.5;
+    cv::Mat small, exposed;
+    cv::resize(BrightestChannel(page), small, {96, 136}, 0, 0, cv::INTER_AREA);
+    double brightest = 0;
+    cv::minMaxLoc(small, nullptr, &brightest);
+    const double level = std::max({other.light, brightest, 1.0});
+    page.convertTo(exposed, -1, other.arePaper ? std::min(255 / level, mostGain) : 1);
+    return exposed;
 }
 
 bool IsDark(const cv::Mat &page)
@@ -177,20 +191,25 @@ void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float ratio, int)
 {
     if (IsEmptyPicture(picture))
         return;
-    constexpr int window = 121, offset = 18;
-    cv::Mat content, noise, gray = ToGray(picture);
+    const auto makeBlackAndWhite = [](const cv::Mat &page) {
+        CBinarization binarization;
+        cv::Mat result = binarization.AdaptiveThreshold(page, 121, 10, 0.35);
+        binarization.RemoveNoise(result, 5);
+        return result;
+    };
+    cv::Mat content, noise, result = makeBlackAndWhite(picture);
     DetectKeyInfo(picture, content, noise, pageEdge, ratio, 30);
-    const std::vector<cv::Range> wholePages = PagesWithoutMargins(picture, pageEdge);
-    CBinarization().LocalThreshold(picture, window, offset, picture);
-    for (const cv::Range &page : wholePages) {
-        content.colRange(page).setTo(255);
-        if (!IsDark(gray.colRange(page)))
+    const int spine = std::clamp(pageEdge, 0, picture.cols);
+    for (const cv::Range &columns : {cv::Range(0, spine), cv::Range(spine, picture.cols)}) {
+        if (columns.empty())
             continue;
-        cv::Mat bright = ~gray.colRange(page); // writing is what is brighter
-        CBinarization().LocalThreshold(bright, window, offset, bright);
-        picture.colRange(page) = ~bright;
+        const cv::Mat page = picture.colRange(columns);
+        if (LookAtMargins(page).arePaper)
+            result.colRange(columns).setTo(255, noise.colRange(columns));
+        else if (IsDark(page)) // writing is what is brighter
+            cv::bitwise_not(makeBlackAndWhite(~page), result.colRange(columns));
     }
-    picture |= ~content;
+    picture = result;
 }
 
 void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio, int offset)
@@ -207,8 +226,16 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     // Letters keep the colours that they were photographed with.
     original.copyTo(picture, content & LetterEdges(picture) & ~sides);
     picture.setTo(cv::Scalar::all(255), WithHalo(noise, content));
-    for (const cv::Range &page : PagesWithoutMargins(original, pageEdge))
-        original.colRange(page).copyTo(picture.colRange(page));
+
+    const int spine = std::clamp(pageEdge, 0, picture.cols);
+    const cv::Range left(0, spine), right(spine, picture.cols);
+    const Margins leftMargins = left.empty() ? Margins() : LookAtMargins(original.colRange(left));
+    const Margins rightMargins =
+        right.empty() ? Margins() : LookAtMargins(original.colRange(right));
+    if (!left.empty() && !leftMargins.arePaper)
+        ExposedLike(original.colRange(left), rightMargins).copyTo(picture.colRange(left));
+    if (!right.empty() && !rightMargins.arePaper)
+        ExposedLike(original.colRange(right), leftMargins).copyTo(picture.colRange(right));
 }
 
 } // namespace pagecam
