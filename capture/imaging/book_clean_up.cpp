@@ -1,6 +1,7 @@
 // Cleans a flattened spread: in black and white, or with an even, white background.
 
 #include "capture/imaging/binarization.h"
+#include "capture/imaging/cut_page.h"
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/image_process.h"
 #include "capture/imaging/picture_tools.h"
@@ -151,6 +152,15 @@ bool IsDark(const cv::Mat &page)
     return cv::mean(ToGray(page))[0] < darkest;
 }
 
+// As single pages are made.
+cv::Mat BlackAndWhite(const cv::Mat &page)
+{
+    CBinarization binarization;
+    cv::Mat result = binarization.AdaptiveThreshold(page, 121, 10, 0.35);
+    binarization.RemoveNoise(result, 5);
+    return result;
+}
+
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
 cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
 {
@@ -187,27 +197,27 @@ void CDewarpImage::DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &no
     content = ~noise & ink;
 }
 
-void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float ratio, int)
+void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float, int)
 {
     if (IsEmptyPicture(picture))
         return;
-    const auto makeBlackAndWhite = [](const cv::Mat &page) {
-        CBinarization binarization;
-        cv::Mat result = binarization.AdaptiveThreshold(page, 121, 10, 0.35);
-        binarization.RemoveNoise(result, 5);
-        return result;
-    };
-    cv::Mat content, noise, result = makeBlackAndWhite(picture);
-    DetectKeyInfo(picture, content, noise, pageEdge, ratio, 30);
+    cv::Mat photographed = picture.clone(), even, result(picture.size(), CV_8U);
+    // The rim of a shadow would come out as a line.
+    CImageProcess().GrayStretchEx(photographed, even, 200, 255, 90, ePageDocument);
     const int spine = std::clamp(pageEdge, 0, picture.cols);
     for (const cv::Range &columns : {cv::Range(0, spine), cv::Range(spine, picture.cols)}) {
         if (columns.empty())
             continue;
         const cv::Mat page = picture.colRange(columns);
-        if (LookAtMargins(page).arePaper)
-            result.colRange(columns).setTo(255, noise.colRange(columns));
-        else if (IsDark(page)) // writing is what is brighter
-            cv::bitwise_not(makeBlackAndWhite(~page), result.colRange(columns));
+        cv::Mat target = result.colRange(columns);
+        if (LookAtMargins(page).arePaper) {
+            BlackAndWhite(even.colRange(columns)).copyTo(target);
+            CCutPage().FillBlackEdgeRegion(target, 0.05f, 21);
+        } else if (IsDark(page)) { // writing is what is brighter
+            cv::bitwise_not(BlackAndWhite(~page), target);
+        } else {
+            BlackAndWhite(page).copyTo(target);
+        }
     }
     picture = result;
 }
@@ -216,10 +226,10 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
 {
     if (IsEmptyPicture(picture))
         return;
-    cv::Mat content, noise;
-    DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
     const cv::Mat original = picture.clone();
     CImageProcess().GrayStretchEx(picture, picture, 200, 255, 90, ePageDocument);
+    cv::Mat content, noise; // the rim of a shadow is none
+    DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
 
     const cv::Mat sides = SideBands(picture.size(), ratio);
     WhitenDarkSides(picture, sides);
