@@ -95,6 +95,7 @@ bool AreStraight(const std::vector<RowStep> &rows)
     constexpr double mostBend = 0.003; // of the page's height, from end to end
     constexpr int parts = 3;           // down the page, which may bend differently
     constexpr size_t fewestRows = 3, fewestSteps = 7;
+    constexpr double mostDisagreement = 0.001; // of the rows of one part, on average
     // How much lower all rows of a part run from each strip to the next: lines of writing agree,
     // what is in a photograph doesn't.
     std::map<std::pair<bool, int>, std::map<double, std::vector<double>>> lowers;
@@ -102,18 +103,20 @@ bool AreStraight(const std::vector<RowStep> &rows)
         lowers[{step.first < 0, static_cast<int>(step.down * parts)}][step.first].push_back(
             step.lower);
     for (auto &[part, steps] : lowers) {
-        double at = 0, highest = 0, lowest = 0;
+        double at = 0, highest = 0, lowest = 0, disagreement = 0;
         size_t seen = 0;
         for (auto &[along, values] : steps) {
             if (values.size() < fewestRows)
                 continue;
-            std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
+            std::sort(values.begin(), values.end());
+            disagreement += values.back() - values.front();
             at += values[values.size() / 2];
             highest = std::min(highest, at);
             lowest = std::max(lowest, at);
             seen++;
         }
-        if (seen >= fewestSteps && lowest - highest > mostBend)
+        if (seen >= fewestSteps && disagreement < mostDisagreement * seen &&
+            lowest - highest > mostBend)
             return false;
     }
     return true;

@@ -16,8 +16,8 @@ namespace pagecam
 // Whether the search for pages, too, finds nothing outside the book.
 bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape);
 
-// Whether an outline that is higher than wide is one sheet, and not the half of a spread or a spread
-// that lies on its side.
+// Whether an outline that is higher than wide is one sheet, and not the half of a spread or a
+// spread that lies on its side.
 bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape);
 
 // Whether the rows of a flattened picture run straight, as far as rows can be seen.

@@ -103,7 +103,7 @@ struct Margins
 
 Margins LookAtMargins(const cv::Mat &page)
 {
-    constexpr double leastShare = 0.78;                   // of the margins: a hand may hold the page
+    constexpr double leastShare = 0.78; // of the margins: a hand may hold the page
     constexpr double mostColour = 0.19, sameLight = 0.08; // of the brightest channel
     constexpr int darkest = 60, inset = 2;
     const cv::Size size(96, 136);

@@ -47,12 +47,14 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     if (!IsComplete(source, book) || !HasStraightRows(source, book.shape))
         return false;
     const FlatGrid grid(book.shape, source.size());
-    const cv::Range columns(margin, grid.Size().width - margin);
+    // The edge is known to a few pixels only: no print is trimmed for that.
+    const int unsure = std::clamp(grid.Size().width / 400, 0, std::max(0, margin / 2));
+    const cv::Range columns(margin - unsure, grid.Size().width - margin + unsure);
     if (columns.size() < 1)
         return false;
     cv::Mat flat = grid.Flatten(source, columns);
     if (book.hasSpine) {
-        pageEdge = grid.ColumnOf(0) - margin;
+        pageEdge = grid.ColumnOf(0) - columns.start;
         LightenGutter(flat, pageEdge);
     }
     destination = flat;

@@ -10,8 +10,8 @@ namespace pagecam
 namespace
 {
 
-// How far the tilts of the camera and the bumps of the pages are from 0 before much has to speak for
-// it. The other parts are free.
+// How far the tilts of the camera and the bumps of the pages are from 0 before much has to speak
+// for it. The other parts are free.
 double UsualDeviation(int part)
 {
     if (part == BookShape::TiltAcross || part == BookShape::TiltDown)

@@ -26,8 +26,8 @@ public:
     std::vector<RimPlace> Outline() const;
 
     // What is seen, since the last step. A place of the outline belongs that many pixels further
-    // outwards; of two places in one row of the book, the second belongs that many pixels lower; the
-    // spine belongs that many pixels further to the right.
+    // outwards; of two places in one row of the book, the second belongs that many pixels lower;
+    // the spine belongs that many pixels further to the right.
     void PullRim(const RimPlace &place, double outwards, double weight);
     void PullRow(double first, double second, double down, double lower, double weight);
     void PullSpine(double right, double weight);

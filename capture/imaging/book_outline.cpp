@@ -50,7 +50,9 @@ std::vector<BookOutline> FindBookOutlines(const cv::Mat &picture)
     // coarser the outline.
     for (const int times : {1, 2, 4}) {
         for (const int gap : {7, 15}) {
-            const cv::Mat edges = (all.direction > 0) & (all.strength >= std::max(2 * EdgeMap::weakest, times * all.grain));
+            const cv::Mat edges =
+                (all.direction > 0) &
+                (all.strength >= std::max(2 * EdgeMap::weakest, times * all.grain));
             const cv::Mat element = cv::getStructuringElement(cv::MORPH_ELLIPSE, {gap, gap});
             cv::Mat closed;
             cv::dilate(edges, closed, element);

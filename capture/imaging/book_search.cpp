@@ -141,13 +141,20 @@ bool IsBetter(const FoundBook &book, const FoundBook &other)
     return book.clearness > other.clearness;
 }
 
+// The pages of a book rise out of its spine, even where photographs hide its shadow.
+bool RisesFromSpine(const BookShape &shape)
+{
+    constexpr double beside = 0.1, least = 0.01;
+    return std::min(shape.HeightAt(-beside), shape.HeightAt(beside)) > least;
+}
+
 // The rows of the print tell more exactly than the outline how the pages bend: that may be the
 // outline of a cover.
 void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book)
 {
     constexpr double scale = 0.5;
-    constexpr double rowWeight = 100, rowSpread = 0.15; // rows are measured to a tenth of a pixel,
-    constexpr double spineWeight = 0.1, spineSpread = 6;   // the spine only to some pixels
+    constexpr double rowWeight = 100, rowSpread = 0.3;   // rows are measured to a tenth of a pixel,
+    constexpr double spineWeight = 0.1, spineSpread = 6; // the spine only to some pixels
     const FlatGrid grid(book.shape, photograph.size(), scale);
     const cv::Mat flat = grid.Flatten(photograph, {0, grid.Size().width});
     BookFit fit(book.shape, small.size());
@@ -158,14 +165,14 @@ void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book
                     rowWeight * Belief(lower, rowSpread));
     }
     const int supposed = grid.ColumnOf(0), gutter = FindGutter(flat, supposed);
-    book.hasSpine = gutter >= 0;
-    if (book.hasSpine) {
+    if (gutter >= 0) {
         const double right = (gutter - supposed) * small.cols / (scale * photograph.cols);
         fit.PullSpine(right, spineWeight * Belief(right, spineSpread));
     }
     PullToEdges(fit, SurfaceSteps(small, 2), 4);
     fit.Step();
     book.shape = fit.Shape();
+    book.hasSpine = gutter >= 0 || RisesFromSpine(book.shape);
 }
 
 } // namespace

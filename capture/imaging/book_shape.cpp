@@ -27,12 +27,18 @@ double Bump(int number, double way)
 
 } // namespace
 
-BookShape::Upright BookShape::UprightAt(double along) const
+double BookShape::HeightAt(double along) const
 {
     const int profile = along < 0 ? LeftProfile : RightProfile;
     double height = 0;
     for (int i = 0; i < 4; i++)
         height += m_parts(profile + i) * Bump(i, std::abs(along));
+    return height;
+}
+
+BookShape::Upright BookShape::UprightAt(double along) const
+{
+    const double height = HeightAt(along);
     return {Project(along, height, -m_parts(HalfHeight)),
             Project(along, height, m_parts(HalfHeight))};
 }

@@ -37,6 +37,8 @@ public:
     // page from its upper (0) to its lower edge (1).
     cv::Point2d At(double along, double down) const;
 
+    double HeightAt(double along) const; // above the spine
+
     // A straight line down the page, from edge to edge, in homogeneous coordinates: what lies at
     // any part of the way is the same part of the way between them.
     struct Upright

@@ -56,14 +56,14 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
     const int count = static_cast<int>(growth.size());
     for (int x = 0; x < count; x++) {
         const int near = std::min(reach, x); // it is steepest at the spine
-        slow.push_back(MedianOf({growth.begin() + x - near,
-                                 growth.begin() + std::min(count, x + near + 1)}));
+        slow.push_back(
+            MedianOf({growth.begin() + x - near, growth.begin() + std::min(count, x + near + 1)}));
     }
     return slow;
 }
 
 // The spine is the first column.
-void Lighten(cv::Mat side)
+void LightenOnce(cv::Mat side)
 {
     const std::vector<float> growth = GrowthOfLight(MeasureLight(side));
     cv::Mat lost(1, static_cast<int>(growth.size()) + 1, CV_32F, cv::Scalar(0));
@@ -71,10 +71,15 @@ void Lighten(cv::Mat side)
         lost.at<float>(x) = lost.at<float>(x + 1) + growth[static_cast<size_t>(x)];
     cv::resize(lost, lost, {side.cols, 1}, 0, 0, cv::INTER_LINEAR);
     for (int x = 0; x < side.cols; x++) {
-        const double gain = std::exp(std::clamp<double>(lost.at<float>(x), 0, mostLost));
         cv::Mat column = side.col(x);
-        column.convertTo(column, -1, gain);
+        column.convertTo(column, -1, std::exp(std::clamp<double>(lost.at<float>(x), 0, mostLost)));
     }
+}
+
+void Lighten(cv::Mat side)
+{
+    LightenOnce(side);
+    LightenOnce(side); // where the light changed too steeply for the first time
 }
 
 } // namespace

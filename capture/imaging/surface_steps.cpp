@@ -13,8 +13,7 @@ SurfaceSteps::SurfaceSteps(const cv::Mat &picture, int band) : m_band(band)
     cv::blur(picture, m_smooth, {size, size});
 }
 
-SurfaceSteps::Step SurfaceSteps::FindHighest(cv::Point2d from, cv::Point2d towards,
-                                             int reach) const
+SurfaceSteps::Step SurfaceSteps::FindHighest(cv::Point2d from, cv::Point2d towards, int reach) const
 {
     constexpr int least = 8; // gray levels
     Step highest{least, 0};
