@@ -20,14 +20,15 @@ cv::Mat VerticalEdges(const cv::Mat &picture)
     return cv::abs(gradient);
 }
 
-} // namespace
-
+// How far a box with that angle is turned from the picture's sides: -45 to 45 degrees.
 float TurnFromUpright(float angle)
 {
     if (angle > 45)
         return angle - 90;
     return angle > -45 && angle < 45 ? angle : angle + 90;
 }
+
+} // namespace
 
 cv::Mat CDewarpImage::RectifyImage(cv::Mat picture)
 {

@@ -1,4 +1,5 @@
-// Flattens a spread: every column is stretched so that the page's curves become straight lines.
+// Flattens a spread: finds how its pages lie, lets independent witnesses judge that, and looks at
+// every place of the paper from straight above.
 
 #include "capture/imaging/book_check.h"
 #include "capture/imaging/book_search.h"
@@ -7,7 +8,6 @@
 #include "capture/imaging/gutter_light.h"
 #include "capture/imaging/picture_tools.h"
 
-#include <algorithm>
 #include <opencv2/imgproc.hpp>
 
 namespace pagecam
@@ -48,13 +48,13 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
         return false;
     const FlatGrid grid(book.shape, source.size());
     // The edge is known to a few pixels only: no print is trimmed for that.
-    const int unsure = std::clamp(grid.Size().width / 400, 0, std::max(0, margin / 2));
-    const cv::Range columns(margin - unsure, grid.Size().width - margin + unsure);
+    const int trim = margin - grid.Size().width / 400;
+    const cv::Range columns(trim, grid.Size().width - trim);
     if (columns.size() < 1)
         return false;
     cv::Mat flat = grid.Flatten(source, columns);
     if (book.hasSpine) {
-        pageEdge = grid.ColumnOf(0) - columns.start;
+        pageEdge = grid.ColumnOf(0) - trim;
         LightenGutter(flat, pageEdge);
     }
     destination = flat;

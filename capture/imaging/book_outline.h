@@ -7,16 +7,18 @@
 namespace pagecam
 {
 
-// An open book as it stands out from the desk, whatever is printed on its pages and wherever a
-// shadow lies.
+// What stands out from the desk, whatever is printed on it and wherever a shadow lies. In a shrunk
+// picture.
 struct BookOutline
 {
-    cv::Mat mask; // of the picture shrunk by the scale; empty when nothing stands out
-    float scale = 0.2f;
+    static constexpr float scale = 0.2f;
 
-    std::vector<cv::Point> contour; // in the shrunk picture
+    std::vector<cv::Point> contour;
+    cv::Mat mask;
 };
 
-std::vector<BookOutline> FindBookOutlines(const cv::Mat &picture);
+// Several, as the desk's grain and gaps in the outline are judged more or less severely: one of
+// them is the book, others may be half of it or have some of the desk.
+std::vector<BookOutline> FindBookOutlines(const cv::Mat &small);
 
 } // namespace pagecam

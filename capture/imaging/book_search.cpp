@@ -6,6 +6,7 @@
 #include "capture/imaging/book_rows.h"
 #include "capture/imaging/geometry.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/steps.h"
 #include "capture/imaging/surface_steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -157,6 +158,7 @@ void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book
     constexpr double spineWeight = 0.1, spineSpread = 6; // the spine only to some pixels
     const FlatGrid grid(book.shape, photograph.size(), scale);
     const cv::Mat flat = grid.Flatten(photograph, {0, grid.Size().width});
+    ShowStep("flattened by its outline", flat);
     BookFit fit(book.shape, small.size());
     const double height = 2 * book.shape[BookShape::HalfHeight] * small.cols;
     for (const RowStep &step : MeasureRows(ToGray(flat), grid)) {
@@ -180,12 +182,9 @@ void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book
 FoundBook FindBook(const cv::Mat &photograph)
 {
     constexpr int rounds = 2;
+    const cv::Mat small = Shrink(photograph, BookOutline::scale);
     FoundBook best;
-    const std::vector<BookOutline> outlines = FindBookOutlines(photograph);
-    if (outlines.empty())
-        return best;
-    const cv::Mat small = Shrink(photograph, outlines.front().scale);
-    for (const BookOutline &outline : outlines) {
+    for (const BookOutline &outline : FindBookOutlines(small)) {
         const FoundBook book = FitToEdges(small, FitToRegion(outline));
         if (IsBetter(book, best))
             best = book;

@@ -163,15 +163,12 @@ bool MakeCurve(Contour contour, const PageRegion &page, SRefCurve &curve)
 
 } // namespace
 
-bool CDewarpImage::DetectHorizontalLine(cv::Mat picture, std::vector<SRefCurve> &curves,
-                                        cv::Rect *pageRegion)
+bool CDewarpImage::DetectHorizontalLine(cv::Mat picture, std::vector<SRefCurve> &curves)
 {
     curves.clear();
     PageRegion page;
     if (IsEmptyPicture(picture) || !FindPageRegion(picture, page))
         return false;
-    if (pageRegion)
-        *pageRegion = page.box;
 
     cv::dilate(page.mask, page.mask,
                cv::getStructuringElement(cv::MORPH_ELLIPSE, cv::Size(11, 31)));
