@@ -41,17 +41,24 @@ float MedianOf(std::vector<float> values)
     return *middle;
 }
 
-// How much lighter each cell is than the one before it. Light changes alike in all rows and little
-// by little; what changes suddenly is the edge of a frame or a photograph.
+// How much lighter the paper is in each cell than in the one before it. Paper is what is brightest:
+// above and below a photograph there is some. Light changes alike in all rows and little by little;
+// what changes suddenly is the edge of a frame or a photograph.
 std::vector<float> GrowthOfLight(const cv::Mat &light)
 {
-    constexpr int reach = 4;
+    constexpr int reach = 4, brightest = 3;
     std::vector<float> growth, slow;
     for (int x = 1; x < light.cols; x++) {
-        std::vector<float> rows;
-        for (int i = 0; i < blocks; i++)
-            rows.push_back(light.at<float>(i, x) - light.at<float>(i, x - 1));
-        growth.push_back(MedianOf(rows));
+        std::vector<std::pair<float, float>> rows; // darkness of both cells, growth
+        for (int i = 0; i < blocks; i++) {
+            const float before = light.at<float>(i, x - 1), here = light.at<float>(i, x);
+            rows.emplace_back(-before - here, here - before);
+        }
+        std::nth_element(rows.begin(), rows.begin() + brightest - 1, rows.end());
+        std::vector<float> paper;
+        for (int i = 0; i < brightest; i++)
+            paper.push_back(rows[static_cast<size_t>(i)].second);
+        growth.push_back(MedianOf(paper));
     }
     const int count = static_cast<int>(growth.size());
     for (int x = 0; x < count; x++) {
