@@ -247,7 +247,7 @@ FoundBook FindBook(const cv::Mat &photograph)
         if (IsBetter(book, best))
             best = book;
     }
-    for (int round = 0; round < rounds && best.support > 0; round++)
+    for (int round = 0; round < rounds && best.IsSupported(); round++)
         FitToPrint(photograph, small, best);
     return best;
 }
