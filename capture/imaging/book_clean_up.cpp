@@ -68,14 +68,14 @@ cv::Mat SideBands(cv::Size size, float ratio)
 }
 
 // What goes on into the page is no desk.
-void WhitenDarkSides(cv::Mat &picture, const cv::Mat &sides)
+void WhitenDarkSides(cv::Mat &picture, float ratio)
 {
+    const int depth = static_cast<int>(static_cast<float>(picture.cols) * ratio);
     cv::Mat dark = DarkestChannel(picture) <= 245;
     cv::dilate(dark, dark, cv::getStructuringElement(cv::MORPH_ELLIPSE, {5, 5}));
     for (const Contour &contour : OuterContours(dark)) {
         const cv::Rect box = cv::boundingRect(contour);
-        const int inner = box.x < 2 ? box.br().x - 1 : box.x;
-        if ((box.x < 2 || box.br().x >= picture.cols - 2) && sides.at<uchar>(0, inner))
+        if ((box.x < 2 || box.br().x >= picture.cols - 2) && box.width <= depth)
             FillContour(picture, contour, cv::Scalar::all(255));
     }
 }
@@ -161,6 +161,21 @@ cv::Mat BlackAndWhite(const cv::Mat &page)
     return result;
 }
 
+// Desk and dark spots lie along the rims of the pages. What reaches further in is print, even when
+// it hangs together with them.
+void KeepOnlyRims(cv::Mat &noise, int pageEdge, float ratio)
+{
+    const int depth = static_cast<int>(static_cast<float>(noise.cols) * ratio);
+    for (const Contour &contour : OuterContours(noise)) {
+        const cv::Rect box = cv::boundingRect(contour);
+        const bool isRim = box.br().x <= depth || box.x >= noise.cols - depth ||
+                           box.br().y <= depth || box.y >= noise.rows - depth ||
+                           (box.x > pageEdge - depth && box.br().x < pageEdge + depth);
+        if (!isRim)
+            FillContour(noise, contour, 0);
+    }
+}
+
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
 cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
 {
@@ -230,11 +245,11 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     CImageProcess().GrayStretchEx(picture, picture, 200, 255, 90, ePageDocument);
     cv::Mat content, noise; // the rim of a shadow is none
     DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
+    KeepOnlyRims(noise, pageEdge, ratio);
 
-    const cv::Mat sides = SideBands(picture.size(), ratio);
-    WhitenDarkSides(picture, sides);
+    WhitenDarkSides(picture, ratio);
     // Letters keep the colours that they were photographed with.
-    original.copyTo(picture, content & LetterEdges(picture) & ~sides);
+    original.copyTo(picture, content & LetterEdges(picture) & ~SideBands(picture.size(), ratio));
     picture.setTo(cv::Scalar::all(255), WithHalo(noise, content));
 
     const int spine = std::clamp(pageEdge, 0, picture.cols);

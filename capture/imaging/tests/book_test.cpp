@@ -184,7 +184,8 @@ TEST(BookTest, NothingPrintedIsLostInTheCleanUp)
 {
     const testkit::PhotoBox photos;
     const std::pair<const char *, unsigned> scenes[] = {
-        {"bleed", 502}, {"bleed", 513}, {"bleed", 533}, {"lamp", 701}, {"lamp", 734}, {"lamp", 741},
+        {"bleed", 502}, {"bleed", 513}, {"bleed", 533}, {"bleed", 4039},
+        {"lamp", 701},  {"lamp", 734},  {"lamp", 741},
     };
     int photographs = 0;
     for (const auto &[kind, seed] : scenes) {
@@ -197,7 +198,7 @@ TEST(BookTest, NothingPrintedIsLostInTheCleanUp)
         EXPECT_GT(testkit::Likeness(pages[1], spread.right), 0.4) << kind << seed;
         photographs += kind == std::string("bleed");
     }
-    EXPECT_EQ(photographs, 3);
+    EXPECT_EQ(photographs, 4);
 }
 
 // The paper is as bright at the spine as in the middle of the page.
