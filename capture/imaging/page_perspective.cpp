@@ -2,6 +2,7 @@
 
 #include "capture/imaging/photographed_sheets.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/resample.h"
 #include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -151,7 +152,7 @@ std::vector<cv::Point2f> FindCorners(const cv::Mat &source, const cv::RotatedRec
         if (Pt2PtDistance(box.center, rect.center) > tolerance * side ||
             std::abs(box.size.area() / rect.size.area() - 1) > 2 * tolerance)
             continue;
-        if (group.IsAlone())
+        if (group.isWhole)
             return group.corners;
         std::vector<cv::Point2f> corners(4);
         box.points(corners.data());
@@ -234,6 +235,6 @@ bool CCutPage::CutRectangularPage(cv::Mat source, cv::Mat &result, double thresh
                                                          medianSize, kernelSize, padding, scale);
     if (transform.empty())
         return false;
-    cv::warpPerspective(source, result, transform, size, cv::INTER_CUBIC);
+    result = Straighten(source, transform, size);
     return true;
 }

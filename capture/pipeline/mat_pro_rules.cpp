@@ -7,6 +7,7 @@
 #include "capture/imaging/geometry.h"
 #include "capture/imaging/image_process.h"
 #include "capture/imaging/page_search.h"
+#include "capture/imaging/resample.h"
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/mat_progress.h"
 #include "capture/pipeline/rapid_json_tool.h"
@@ -80,7 +81,7 @@ cv::Mat CutPageOut(const cv::Mat &source, const cv::RotatedRect &rect, const Rul
         cv::Size size;
         const cv::Mat transform = PageSearch::Perspective(source, rect, size, rule.padding);
         if (!transform.empty() && !size.empty())
-            cv::warpPerspective(source, page, transform, size, cv::INTER_CUBIC);
+            page = Straighten(source, transform, size);
         return page;
     }
     page = CCutPage().GetSubImage(source, rect);
