@@ -264,3 +264,17 @@ TEST(BookTest, LinesAtTheSpineAndColouredPaperAreKept)
     const cv::Scalar margin = cv::mean(pages[1].colRange(pages[1].cols * 96 / 100, pages[1].cols));
     EXPECT_GT(margin[2] - margin[1], 30) << "the paper's colour, up to the edge";
 }
+
+// A photograph of mist is as gray and as even as paper in a shadow.
+TEST(BookTest, AGrayPhotographIsNotBleached)
+{
+    cv::Mat tones(7, 5, CV_8U), mist;
+    cv::RNG(4).fill(tones, cv::RNG::UNIFORM, 120, 190);
+    cv::resize(tones, mist, {1400, 2000}, 0, 0, cv::INTER_CUBIC);
+    cv::cvtColor(mist, mist, cv::COLOR_GRAY2BGR);
+    std::vector<cv::Mat> pages;
+    ASSERT_TRUE(CDewarpImage().DewarpImage(PhotographSpread(Print(1, false), mist, Lying(3)), pages,
+                                           20, true, false));
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_LT(cv::mean(pages[1])[1], 230);
+}
