@@ -152,7 +152,7 @@ std::vector<cv::Point2f> FindCorners(const cv::Mat &source, const cv::RotatedRec
         if (Pt2PtDistance(box.center, rect.center) > tolerance * side ||
             std::abs(box.size.area() / rect.size.area() - 1) > 2 * tolerance)
             continue;
-        if (group.IsAlone())
+        if (group.isWhole)
             return group.corners;
         std::vector<cv::Point2f> corners(4);
         box.points(corners.data());

@@ -8,6 +8,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <cmath>
 
 namespace
 {
@@ -19,16 +20,44 @@ constexpr float fewestPixels = 520, mostPixels = 660;
 // Shrunk pixels that desk and sheet share along an edge.
 constexpr float softRim = 0.4f;
 
-std::vector<cv::Point2f> OutlineOf(const Sheet &sheet)
+// By more than a corner that the frame just misses.
+bool RunsOut(const Sheet &sheet, cv::Size frame)
 {
-    return {sheet.corners.begin(), sheet.corners.end()};
+    constexpr float room = 15; // shrunk pixels
+    const cv::Rect2f near(-room, -room, static_cast<float>(frame.width) + 2 * room,
+                          static_cast<float>(frame.height) + 2 * room);
+    return std::any_of(sheet.corners.begin(), sheet.corners.end(),
+                       [&near](const cv::Point2f &corner) { return !near.contains(corner); });
 }
 
-bool Overlap(const std::vector<cv::Point2f> &group, const Sheet &sheet)
+std::vector<cv::Point2f> WithinFrame(const std::vector<cv::Point2f> &outline, cv::Size frame)
 {
-    std::vector<cv::Point2f> outline, shared;
-    cv::convexHull(group, outline);
-    return cv::intersectConvexConvex(outline, OutlineOf(sheet), shared) > 0;
+    const auto right = static_cast<float>(frame.width), bottom = static_cast<float>(frame.height);
+    std::vector<cv::Point2f> inside;
+    cv::intersectConvexConvex(
+        outline, std::vector<cv::Point2f>{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}},
+        inside);
+    return inside;
+}
+
+// What is dark on brighter paper and short in every direction: letters are, a desk's grain, veins
+// and lines aren't.
+cv::Mat DepthOfLetters(const cv::Mat &gray)
+{
+    constexpr int directions = 8, reach = 4;
+    cv::Mat paper, depth, letters;
+    cv::blur(gray, paper, {15, 15}); // most of which is no ink
+    cv::subtract(paper, gray, letters);
+    for (int i = 0; i < directions; i++) {
+        const double angle = i * CV_PI / directions;
+        const cv::Point centre(reach, reach);
+        const cv::Point end(cvRound(reach * std::cos(angle)), cvRound(reach * std::sin(angle)));
+        cv::Mat stroke = cv::Mat::zeros(2 * reach + 1, 2 * reach + 1, CV_8U);
+        cv::line(stroke, centre - end, centre + end, 1);
+        cv::morphologyEx(gray, depth, cv::MORPH_BLACKHAT, stroke);
+        cv::min(letters, depth, letters);
+    }
+    return letters;
 }
 
 } // namespace
@@ -37,14 +66,17 @@ std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale)
 {
     const auto longerSide = static_cast<float>(std::max(photograph.cols, photograph.rows));
     scale = std::clamp(scale, fewestPixels / longerSide, mostPixels / longerSide);
+    const cv::Mat small = Shrink(photograph, scale);
     std::vector<SheetGroup> groups;
-    for (const Sheet &sheet : FindSheets(Shrink(photograph, scale))) {
-        const auto below = std::find_if(groups.begin(), groups.end(), [&](const SheetGroup &group) {
-            return Overlap(group.corners, sheet);
-        });
-        SheetGroup &group = below == groups.end() ? groups.emplace_back() : *below;
-        for (const cv::Point2f &corner : sheet.corners)
-            group.corners.push_back(corner);
+    for (const Sheet &sheet : FindSheets(small)) {
+        SheetGroup group{{sheet.corners.begin(), sheet.corners.end()}, sheet.overhangs.empty()};
+        if (RunsOut(sheet, small.size())) {
+            group.corners = WithinFrame(group.corners, small.size());
+            group.isWhole = false;
+        }
+        group.corners.insert(group.corners.end(), sheet.overhangs.begin(), sheet.overhangs.end());
+        if (!group.corners.empty())
+            groups.push_back(std::move(group));
     }
     for (SheetGroup &group : groups) {
         const cv::Scalar centre = cv::mean(group.corners);
@@ -62,18 +94,25 @@ bool IsWrittenAround(const cv::Mat &photograph, const std::vector<cv::RotatedRec
     constexpr double scale = 0.2;
     constexpr int cell = 16, inkDepth = 30, writtenCell = 20; // in the latter, an eighth is ink
     constexpr double pageShare = 0.1;                         // of the photograph
+    constexpr double darkPaper = 110, smallThing = 0.2;
 
-    const cv::Mat small = ToGray(Shrink(photograph, scale));
+    cv::Mat small = ToGray(Shrink(photograph, scale));
     if (small.cols < cell || small.rows < cell)
         return false;
-    cv::Mat ink, cells, around(small.size(), CV_8U, cv::Scalar(255));
-    cv::morphologyEx(small, ink, cv::MORPH_BLACKHAT, cv::Mat::ones(5, 5, CV_8U));
-    cv::resize(ink > inkDepth, cells, small.size() / cell, 0, 0, cv::INTER_AREA);
+    cv::Mat cells, around(small.size(), CV_8U, cv::Scalar(255));
     for (const cv::RotatedRect &outline : outlines) {
         cv::RotatedRect shrunk(outline.center * scale, outline.size * static_cast<float>(scale),
                                outline.angle);
         cv::fillConvexPoly(around, GetRotatedRectCorners(shrunk), 0);
     }
+    if (cv::mean(small, around)[0] < darkPaper) {
+        // Pages with pale writing are rare, dark desks aren't: only what is small can be print.
+        if (cv::countNonZero(around) < (1 - smallThing) * static_cast<double>(around.total()))
+            return false;
+        cv::resize(ToGray(photograph), small, small.size(), 0, 0, cv::INTER_AREA);
+        small = ~small;
+    }
+    cv::resize(DepthOfLetters(small) > inkDepth, cells, small.size() / cell, 0, 0, cv::INTER_AREA);
     cv::resize(around, around, cells.size(), 0, 0, cv::INTER_AREA);
     const cv::Mat written = (cells > writtenCell) & (around > 250);
     ShowStep("writing beside the page", written);

@@ -7,8 +7,8 @@
 // What lies on the desk in one place: a sheet, or several that overlap.
 struct SheetGroup
 {
-    std::vector<cv::Point2f> corners; // four, in order around it, of a sheet that lies alone
-    bool IsAlone() const { return corners.size() == 4; }
+    std::vector<cv::Point2f> corners;
+    bool isWhole = false; // a sheet by itself, and the corners are its own four, in order around it
 };
 
 // In the photograph's pixels, the clearest one first. The search runs on a shrunk picture.

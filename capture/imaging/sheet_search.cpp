@@ -1,5 +1,7 @@
 #include "capture/imaging/sheet_search.h"
 
+#include "capture/imaging/overhangs.h"
+#include "capture/imaging/sheet_grid.h"
 #include "capture/imaging/steps.h"
 #include "capture/imaging/straight_lines.h"
 
@@ -12,29 +14,42 @@ namespace
 {
 
 constexpr size_t mostLines = 90;
-constexpr size_t mostParallels = 16;
 constexpr size_t mostDirections = 4;
 constexpr size_t mostSheets = 4;
-constexpr double skew = 7;          // degrees, of sides that a camera sees aslant
-constexpr double shortestSide = 12; // pixels
-
-// How a side is judged: each pixel of edge counts for it, each gap and each pixel of edge that goes
-// on beyond its ends against it.
-constexpr double gapCost = 0.6;
-constexpr double strengthGain = 0.3;    // for an edge as strong as white paper's on a dark desk
-constexpr double wayToBorderCost = 0.4; // of the side's length, when its edge goes on to the border
-constexpr double leastSeen = 0.6;       // of a sheet's outline
-constexpr double leastSeenOfSide = 0.25;
-// The grain of a desk offers many a rectangle beside a sheet: other sheets must be clearer.
-constexpr double leastSeenBesideOthers = 0.6;
-constexpr double leastContrast = 18;
-constexpr double longestTail = 0.15; // of a side's length, by what its edge goes on for
-constexpr double shortestOverhang = 8;
-constexpr double narrowestOverhang = 25; // pens are narrower
+constexpr double skew = 7; // degrees, of sides that a camera sees aslant
 
 double TurnBetween(double a, double b, double period)
 {
     return std::abs(std::remainder(a - b, period));
+}
+
+// A sheet's edge ends whatever lies below it. What runs on across a line belongs to a pattern, and
+// so does the line there.
+void DropPatterns(std::vector<StraightLine> &lines)
+{
+    constexpr double leastTurn = 0.3; // sine of the angle between two lines
+    constexpr double reach = 15;      // pixels
+    constexpr double longerThanFingers = 130;
+    std::vector<std::vector<double>> crossings(lines.size());
+    for (size_t i = 0; i < lines.size(); i++)
+        for (const StraightLine &other : lines) {
+            if (other.Length() < longerThanFingers ||
+                std::abs(lines[i].Normal().cross(other.Normal())) < leastTurn)
+                continue;
+            const cv::Point2d at = lines[i].Cross(other);
+            if (other.RunsThrough(other.PositionOf(at)))
+                crossings[i].push_back(lines[i].PositionOf(at));
+        }
+    for (size_t i = 0; i < lines.size(); i++)
+        lines[i].DropEdge(crossings[i], reach);
+}
+
+// How many lines have edges from border to border: those of boards, stripes or a table cloth.
+std::ptrdiff_t CountEndless(const std::vector<StraightLine> &lines)
+{
+    return std::count_if(lines.begin(), lines.end(), [](const StraightLine &line) {
+        return line.Length() > 0.6 * (line.Last() - line.First());
+    });
 }
 
 // The directions in which most lines run, or run across.
@@ -63,294 +78,6 @@ std::vector<double> MainDirections(const std::vector<StraightLine> &lines)
     return found;
 }
 
-// Part of a line that may be the side of a sheet.
-struct Side
-{
-    float length = 0;
-    float seen = 0;   // of its edge
-    float beyond = 0; // what its edge goes on for beyond its ends
-    float score = 0;
-};
-
-Side JudgeSide(const StraightLine &line, double from, double to)
-{
-    if (from > to)
-        std::swap(from, to);
-    const double length = to - from, seen = line.EdgeBetween(from, to);
-    double beyond = 0, cost = 0;
-    const auto addBeyond = [&](double goesOn, double room) {
-        beyond += goesOn;
-        if (room > 3)
-            cost += wayToBorderCost * length * std::min(1.0, goesOn / room);
-    };
-    addBeyond(line.EdgeBeyond(from, false), from - line.First() - 3);
-    addBeyond(line.EdgeBeyond(to, true), line.Last() - to - 3);
-    return {static_cast<float>(length), static_cast<float>(seen), static_cast<float>(beyond),
-            static_cast<float>(seen + strengthGain * line.StrengthBetween(from, to) -
-                               gapCost * (length - seen) - beyond - cost)};
-}
-
-// Whether a stretch of the line is the edge of a thing, not a streak in the desk's grain: the
-// colours on either side differ.
-bool IsClearEdge(const StraightLine &line, double from, double to)
-{
-    if (from > to)
-        std::swap(from, to);
-    return line.EdgeBetween(from, to) >= leastSeenBesideOthers * (to - from) &&
-           cv::norm(line.StepBetween(from, to), cv::NORM_INF) >= leastContrast;
-}
-
-// The stretch of a line that a sheet covers.
-struct Cover
-{
-    double from = 0, to = 0;
-};
-
-Cover CoverOf(const StraightLine &line, const Sheet &sheet)
-{
-    double from = 1e9, to = -1e9;
-    for (size_t i = 0; i < 4; i++) {
-        const cv::Point2d a = sheet.corners[i], b = sheet.corners[(i + 1) % 4];
-        const double da = a.dot(line.Normal()) - line.Distance();
-        const double db = b.dot(line.Normal()) - line.Distance();
-        if ((da < 0) == (db < 0))
-            continue;
-        const double at = line.PositionOf(a + (b - a) * (da / (da - db)));
-        from = std::min(from, at);
-        to = std::max(to, at);
-    }
-    return from < to ? Cover{from, to} : Cover{};
-}
-
-std::vector<cv::Point2f> OutlineOf(const Sheet &sheet)
-{
-    return {sheet.corners.begin(), sheet.corners.end()};
-}
-
-bool Overlap(const Sheet &a, const Sheet &b)
-{
-    std::vector<cv::Point2f> shared;
-    const double area = cv::intersectConvexConvex(OutlineOf(a), OutlineOf(b), shared);
-    return area > 0.02 * std::min(cv::contourArea(OutlineOf(a)), cv::contourArea(OutlineOf(b)));
-}
-
-// Lines that run alike, and every part of them between two lines that cross them.
-struct Parallels
-{
-    std::vector<const StraightLine *> lines;
-    std::vector<std::vector<double>> crossings; // of each line with each crossing one
-    std::vector<Side> sides;
-
-    Parallels(const std::vector<StraightLine> &all, double direction)
-    {
-        for (const StraightLine &line : all)
-            if (TurnBetween(line.Angle(), direction, 180) <= skew && lines.size() < mostParallels)
-                lines.push_back(&line);
-    }
-
-    void CrossWith(const Parallels &others)
-    {
-        for (const StraightLine *line : lines) {
-            crossings.emplace_back();
-            for (const StraightLine *other : others.lines)
-                crossings.back().push_back(line->PositionOf(line->Cross(*other)));
-        }
-    }
-
-    void JudgeSides()
-    {
-        const size_t count = crossings.empty() ? 0 : crossings.front().size();
-        sides.assign(lines.size() * count * count, {});
-        for (size_t i = 0; i < lines.size(); i++)
-            for (size_t a = 0; a < count; a++)
-                for (size_t b = a + 1; b < count; b++)
-                    sides[(i * count + a) * count + b] =
-                        JudgeSide(*lines[i], crossings[i][a], crossings[i][b]);
-    }
-
-    const Side &SideOf(size_t line, size_t from, size_t to) const
-    {
-        const size_t count = crossings.front().size();
-        return sides[(line * count + from) * count + to];
-    }
-};
-
-// All rectangles whose sides run in one direction or across it.
-class Grid
-{
-public:
-    Grid(const std::vector<StraightLine> &lines, double direction)
-        : m_across(lines, direction), m_along(lines, direction + 90)
-    {
-        m_across.CrossWith(m_along);
-        m_along.CrossWith(m_across);
-        m_across.JudgeSides();
-        m_along.JudgeSides();
-    }
-
-    // Writes the sheet when its score is better than the given one and it lies beside the known.
-    void FindBest(const std::vector<Sheet> &known, double &bestScore, Sheet &best) const
-    {
-        for (size_t a = 0; a < m_across.lines.size(); a++)
-            for (size_t b = a + 1; b < m_across.lines.size(); b++)
-                for (size_t c = 0; c < m_along.lines.size(); c++)
-                    for (size_t d = c + 1; d < m_along.lines.size(); d++) {
-                        const double score = ScoreOf(a, b, c, d);
-                        if (score <= bestScore || !LiesBeside(known, a, b, c, d))
-                            continue;
-                        bestScore = score;
-                        best = SheetBetween(a, b, c, d);
-                    }
-    }
-
-private:
-    std::array<const Side *, 4> SidesBetween(size_t a, size_t b, size_t c, size_t d) const
-    {
-        return {&m_across.SideOf(a, c, d), &m_across.SideOf(b, c, d), &m_along.SideOf(c, a, b),
-                &m_along.SideOf(d, a, b)};
-    }
-
-    // Below 0 when the four lines are no outline at all.
-    double ScoreOf(size_t a, size_t b, size_t c, size_t d) const
-    {
-        const std::array<const Side *, 4> sides = SidesBetween(a, b, c, d);
-        const double score = sides[0]->score + sides[1]->score + sides[2]->score + sides[3]->score;
-        return score > 0 && IsOutline(sides) ? score : -1;
-    }
-
-    bool LiesBeside(const std::vector<Sheet> &known, size_t a, size_t b, size_t c, size_t d) const
-    {
-        if (known.empty())
-            return true;
-        const Sheet sheet = SheetBetween(a, b, c, d);
-        return IsClearOutline(a, b, c, d) &&
-               std::none_of(known.begin(), known.end(),
-                            [&sheet](const Sheet &other) { return Overlap(sheet, other); });
-    }
-
-    static bool IsOutline(const std::array<const Side *, 4> &sides)
-    {
-        float length = 0, seen = 0;
-        for (const Side *side : sides) {
-            length += side->length;
-            seen += side->seen;
-            if (side->length < shortestSide || side->seen < leastSeenOfSide * side->length)
-                return false;
-        }
-        return seen >= leastSeen * length;
-    }
-
-    bool IsClearOutline(size_t a, size_t b, size_t c, size_t d) const
-    {
-        const auto isClear = [](const Parallels &group, size_t line, size_t from, size_t to) {
-            const std::vector<double> &crossings = group.crossings[line];
-            const Side &side = group.SideOf(line, from, to);
-            return side.beyond < longestTail * side.length &&
-                   IsClearEdge(*group.lines[line], crossings[from], crossings[to]);
-        };
-        return isClear(m_across, a, c, d) && isClear(m_across, b, c, d) &&
-               isClear(m_along, c, a, b) && isClear(m_along, d, a, b);
-    }
-
-    Sheet SheetBetween(size_t a, size_t b, size_t c, size_t d) const
-    {
-        const auto corner = [this](size_t across, size_t along) {
-            return cv::Point2f(m_across.lines[across]->Cross(*m_along.lines[along]));
-        };
-        return {{corner(a, c), corner(a, d), corner(b, d), corner(b, c)}};
-    }
-
-    Parallels m_across, m_along;
-};
-
-// Whether the line's edge ends at a corner, well within the picture.
-bool EndsAt(const StraightLine &line, double corner, bool ahead, double length)
-{
-    constexpr double nearBorder = 6;
-    const double room = ahead ? line.Last() - corner : corner - line.First();
-    return room < nearBorder ||
-           line.EdgeBeyond(corner, ahead) < std::min(longestTail * length, 0.4 * room);
-}
-
-// A side that leads from a corner of an overhanging sheet back to the sheet below.
-struct WayBack
-{
-    double onFarSide; // position of the corner
-    cv::Point2f corner, end;
-};
-
-bool IsSideOf(const Sheet &sheet, const StraightLine &line)
-{
-    constexpr double tolerance = 4; // pixels
-    int close = 0;
-    for (const cv::Point2d corner : sheet.corners)
-        close += std::abs(corner.dot(line.Normal()) - line.Distance()) < tolerance;
-    return close > 1;
-}
-
-std::vector<WayBack> FindWaysBack(const std::vector<StraightLine> &lines, const Sheet &sheet,
-                                  const StraightLine &farSide)
-{
-    constexpr double leastTurn = 0.96; // sine of the angle between two sides
-    constexpr double lap = 10;         // pixels that surely lie on the sheet below
-    const std::vector<cv::Point2f> outline = OutlineOf(sheet);
-    std::vector<WayBack> ways;
-    for (const StraightLine &line : lines) {
-        if (std::abs(line.Normal().cross(farSide.Normal())) < leastTurn || IsSideOf(sheet, line))
-            continue;
-        const Cover cover = CoverOf(line, sheet);
-        const cv::Point2d corner = line.Cross(farSide);
-        const double from = line.PositionOf(corner);
-        const bool isBefore = from < cover.from;
-        const double to = isBefore ? cover.from : cover.to;
-        const double length = isBefore ? to - from : from - to;
-        if (cover.from < cover.to && length >= shortestOverhang &&
-            cv::pointPolygonTest(outline, cv::Point2f(corner), true) <= -shortestOverhang &&
-            EndsAt(line, from, !isBefore, length) && IsClearEdge(line, from, to))
-            ways.push_back(
-                {farSide.PositionOf(corner), corner, line.At(to + (isBefore ? lap : -lap))});
-    }
-    return ways;
-}
-
-// A table cloth has lines all over, and any of them make rectangles.
-bool IsDeskPatterned(const std::vector<StraightLine> &lines, const Sheet &sheet)
-{
-    constexpr int mostLines = 7;
-    const auto runsOverDesk = [&sheet](const StraightLine &line) {
-        const Cover cover = CoverOf(line, sheet);
-        const double covered = cover.to - cover.from;
-        return line.Length() - line.EdgeBetween(cover.from, cover.to) >
-               0.6 * (line.Last() - line.First() - covered);
-    };
-    return std::count_if(lines.begin(), lines.end(), runsOverDesk) > mostLines;
-}
-
-// Appends what hangs over the sheet's edge and has straight sides itself: another sheet.
-void FindOverhangs(const std::vector<StraightLine> &lines, const Sheet &sheet,
-                   std::vector<Sheet> &overhangs)
-{
-    if (IsDeskPatterned(lines, sheet))
-        return;
-    const double largest = cv::contourArea(OutlineOf(sheet));
-    for (const StraightLine &line : lines) {
-        if (IsSideOf(sheet, line))
-            continue;
-        const std::vector<WayBack> ways = FindWaysBack(lines, sheet, line);
-        for (const WayBack &a : ways)
-            for (const WayBack &b : ways) {
-                const double width = b.onFarSide - a.onFarSide;
-                const Sheet overhang{{a.corner, b.corner, b.end, a.end}};
-                if (width >= narrowestOverhang && a.onFarSide > line.First() &&
-                    b.onFarSide < line.Last() && EndsAt(line, a.onFarSide, false, width) &&
-                    EndsAt(line, b.onFarSide, true, width) &&
-                    IsClearEdge(line, a.onFarSide, b.onFarSide) &&
-                    cv::contourArea(OutlineOf(overhang)) < largest)
-                    overhangs.push_back(overhang);
-            }
-    }
-}
-
 // Moves the corners to where the edges between them cross.
 void Refine(Sheet &sheet, const LineFinder &finder)
 {
@@ -375,24 +102,28 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture)
     cv::medianBlur(clean, clean, 5);
     ShowStep("without writing", clean);
     const LineFinder finder(clean);
-    const std::vector<StraightLine> lines = finder.Find(mostLines);
-    std::vector<Grid> grids;
+    std::vector<StraightLine> lines = finder.Find(mostLines);
+    DropPatterns(lines);
+    std::vector<SheetGrid> grids;
     for (const double direction : MainDirections(lines))
-        grids.emplace_back(lines, direction);
+        grids.emplace_back(lines, direction, picture.size());
 
+    const bool isPatterned = CountEndless(lines) > 6;
     std::vector<Sheet> sheets;
     while (sheets.size() < mostSheets) {
-        double score = 0;
-        Sheet best;
-        for (const Grid &grid : grids)
-            grid.FindBest(sheets, score, best);
-        if (score <= 0)
+        SheetCandidate best;
+        for (const SheetGrid &grid : grids)
+            grid.FindWhole(sheets, best);
+        if (sheets.empty() && !isPatterned)
+            for (const SheetGrid &grid : grids)
+                grid.FindCutOff(best);
+        if (best.score <= 0)
             break;
-        sheets.push_back(best);
+        sheets.push_back(best.sheet);
     }
     for (Sheet &sheet : sheets)
         Refine(sheet, finder);
     if (!sheets.empty())
-        FindOverhangs(lines, Sheet(sheets.front()), sheets);
+        sheets.front().overhangs = FindOverhangs(clean, sheets.front());
     return sheets;
 }

@@ -110,9 +110,11 @@ bool IsSameLine(const StraightLine &a, const StraightLine &b)
 
 } // namespace
 
-double StraightLine::Angle() const
+void StraightLine::Move(cv::Point2d normal, double distance)
 {
-    return std::atan2(m_normal.y, m_normal.x) * 180 / CV_PI;
+    m_normal = normal;
+    m_distance = distance;
+    m_angle = std::atan2(normal.y, normal.x) * 180 / CV_PI;
 }
 
 cv::Point2d StraightLine::Cross(const StraightLine &other) const
@@ -150,17 +152,72 @@ cv::Vec3f StraightLine::StepBetween(double from, double to) const
     return (m_step[end] - m_step[start]) / static_cast<float>(end - start);
 }
 
+bool StraightLine::RunsThrough(double position) const
+{
+    constexpr double corner = 4, reach = 14; // pixels
+    constexpr double leastEdge = 0.7 * (reach - corner);
+    return EdgeBetween(position - reach, position - corner) >= leastEdge &&
+           EdgeBetween(position + corner, position + reach) >= leastEdge;
+}
+
+void StraightLine::DropEdge(const std::vector<double> &around, double reach)
+{
+    if (around.empty())
+        return;
+    std::vector<bool> isDropped(m_edge.size());
+    for (const double position : around) {
+        const double from = std::max(position - reach - m_first, 0.0);
+        const double to = std::min(position + reach - m_first, static_cast<double>(m_edge.size()));
+        for (double i = from; i < to; i++)
+            isDropped[static_cast<size_t>(i)] = true;
+    }
+    for (std::vector<float> *sums : {&m_edge, &m_strength}) {
+        float before = 0, sum = 0;
+        for (size_t i = 0; i < sums->size(); i++) {
+            const float own = (*sums)[i] - before;
+            before = (*sums)[i];
+            (*sums)[i] = sum += isDropped[i] ? 0 : own;
+        }
+    }
+    FollowOn();
+}
+
+// How far the edge goes on from every position, to either side: gaps count against it.
+void StraightLine::FollowOn()
+{
+    constexpr float gapCost = 1.5f;
+    constexpr float clearStrength = 0.5f; // fainter edges are often the grain's
+    const int count = static_cast<int>(m_edge.size());
+    m_ahead.assign(count + 1, 0);
+    m_behind.assign(count + 1, 0);
+    const auto gain = [&](int i) {
+        if (m_edge[i] <= (i ? m_edge[i - 1] : 0))
+            return -gapCost;
+        return std::min(1.0f, (m_strength[i] - (i ? m_strength[i - 1] : 0)) / clearStrength);
+    };
+    for (int i = count - 1; i >= 0; i--)
+        m_ahead[i] = std::max(0.0f, m_ahead[i + 1] + gain(i));
+    for (int i = 0; i < count; i++)
+        m_behind[i + 1] = std::max(0.0f, m_behind[i] + gain(i));
+}
+
 std::vector<StraightLine> LineFinder::Find(size_t atMost) const
 {
+    constexpr int sector = 15; // degrees: the grain of a desk must leave room for other directions
     const Votes votes(m_edges, m_picture.size());
+    std::array<size_t, directions / sector> alike{};
     std::vector<StraightLine> lines;
     for (const Peak &peak : votes.FindPeaks()) {
         if (lines.size() >= atMost)
             break;
+        if (alike[peak.direction / sector] >= atMost / 2)
+            continue;
         StraightLine line = Trace(Normals()[peak.direction], votes.DistanceOf(peak));
         const auto isSame = [&line](const StraightLine &known) { return IsSameLine(line, known); };
-        if (line.Length() >= fewestVotes && std::none_of(lines.begin(), lines.end(), isSame))
-            lines.push_back(std::move(line));
+        if (line.Length() < fewestVotes || std::any_of(lines.begin(), lines.end(), isSame))
+            continue;
+        lines.push_back(std::move(line));
+        alike[peak.direction / sector]++;
     }
     std::sort(lines.begin(), lines.end(), [](const StraightLine &a, const StraightLine &b) {
         return a.Strength() > b.Strength();
@@ -274,9 +331,9 @@ void LineFinder::MoveOnto(StraightLine &line, const std::vector<Edge> &edges)
         return;
     const double slope = (n * sto - st * so) / spread, shift = (so - slope * st) / n;
     const cv::Point2d point = line.At(0) + line.Normal() * shift;
-    const cv::Point2d normal = line.Normal() - line.Direction() * slope;
-    line.m_normal = normal * (1 / cv::norm(normal));
-    line.m_distance = point.dot(line.m_normal);
+    cv::Point2d normal = line.Normal() - line.Direction() * slope;
+    normal *= 1 / cv::norm(normal);
+    line.Move(normal, point.dot(normal));
 }
 
 // To a fraction of a pixel.
@@ -349,27 +406,7 @@ void LineFinder::Measure(StraightLine &line) const
         line.m_strength.push_back(strength);
         line.m_step.push_back(step);
     }
-    FollowOn(line);
-}
-
-// How far the edge goes on from every position, to either side: gaps count against it.
-void LineFinder::FollowOn(StraightLine &line)
-{
-    constexpr float gapCost = 1.5f;
-    constexpr float clearStrength = 0.5f; // fainter edges are often the grain's
-    const int count = static_cast<int>(line.m_edge.size());
-    line.m_ahead.assign(count + 1, 0);
-    line.m_behind.assign(count + 1, 0);
-    const auto gain = [&](int i) {
-        if (line.m_edge[i] <= (i ? line.m_edge[i - 1] : 0))
-            return -gapCost;
-        return std::min(1.0f,
-                        (line.m_strength[i] - (i ? line.m_strength[i - 1] : 0)) / clearStrength);
-    };
-    for (int i = count - 1; i >= 0; i--)
-        line.m_ahead[i] = std::max(0.0f, line.m_ahead[i + 1] + gain(i));
-    for (int i = 0; i < count; i++)
-        line.m_behind[i + 1] = std::max(0.0f, line.m_behind[i] + gain(i));
+    line.FollowOn();
 }
 
 cv::Vec3f LineFinder::ColourAt(cv::Point2d point) const

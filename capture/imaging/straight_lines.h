@@ -11,11 +11,11 @@
 class StraightLine
 {
 public:
-    StraightLine(cv::Point2d normal, double distance) : m_normal(normal), m_distance(distance) {}
+    StraightLine(cv::Point2d normal, double distance) { Move(normal, distance); }
 
     cv::Point2d Normal() const { return m_normal; }
     double Distance() const { return m_distance; } // of the line from the origin
-    double Angle() const;                          // of the normal, in degrees
+    double Angle() const { return m_angle; }       // of the normal, in degrees
     cv::Point2d Direction() const { return {-m_normal.y, m_normal.x}; }
     cv::Point2d At(double position) const { return m_normal * m_distance + Direction() * position; }
     double PositionOf(cv::Point2d point) const { return point.dot(Direction()); }
@@ -36,15 +36,21 @@ public:
     }
     // How far the edge goes on beyond a position, up to where it ends.
     double EdgeBeyond(double position, bool ahead) const;
+    // Whether there is edge on both sides of a position.
+    bool RunsThrough(double position) const;
+    // Forgets the edge around positions.
+    void DropEdge(const std::vector<double> &around, double reach);
     // How much brighter the side that the normal points to is, by channel.
     cv::Vec3f StepBetween(double from, double to) const;
 
 private:
     friend class LineFinder;
+    void Move(cv::Point2d normal, double distance);
+    void FollowOn();
     double SumBetween(const std::vector<float> &sums, double from, double to) const;
 
     cv::Point2d m_normal;
-    double m_distance;
+    double m_distance, m_angle;
     double m_first = 0;
     std::vector<float> m_edge, m_strength; // running sums over the positions
     std::vector<cv::Vec3f> m_step;         // likewise
@@ -82,7 +88,6 @@ private:
 
     static std::vector<Edge> DensestStretch(const std::vector<Edge> &edges);
     static void MoveOnto(StraightLine &line, const std::vector<Edge> &edges);
-    static void FollowOn(StraightLine &line);
 
     const cv::Mat m_picture;
     const EdgeMap m_edges;

@@ -175,7 +175,7 @@ void CaptureTask::ImprovePages(cv::Size frame)
         });
     if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
         ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
-    if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
+    if (!m_failed && m_order.rule.cutType != CUT_BOOK)
         CleanPages();
 
     const FrameSize wanted = m_order.press.size.value_or(FrameSize());

@@ -175,6 +175,9 @@ void FinishPicture(cv::Mat &picture, const Rule &rule)
 {
     const bool wasCut = rule.cut == AUTOMATIC || rule.cut == CUSTOM;
     cv::Mat result;
+    if (rule.IsQuarterTurn() && rule.cut != CUSTOM) // those were turned when they were cut
+        picture = RotateImage(picture, rule.rotate);
+    // Cards as they lie now: nothing may turn them again.
     if (rule.turnCards && wasCut && CMatPro::CorrectIDCardDirection(picture, result))
         picture = result;
     if (rule.removeBlackEdge && wasCut) {
@@ -189,8 +192,6 @@ void FinishPicture(cv::Mat &picture, const Rule &rule)
             CMatPro::EnhanceRChannel(result);
         picture = result;
     }
-    if (rule.IsQuarterTurn() && rule.cut != CUSTOM)
-        picture = RotateImage(picture, rule.rotate);
     const bool mayRecolor = rule.cut != FACES && (rule.cut != BOOK || rule.color == GRAY);
     if (mayRecolor && CMatPro::MakeColorMode(picture, result, rule.color))
         picture = result;

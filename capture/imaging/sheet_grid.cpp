@@ -1,0 +1,287 @@
+#include "capture/imaging/sheet_grid.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+constexpr size_t mostParallels = 16;
+constexpr double skew = 7;          // degrees, of sides that a camera sees aslant
+constexpr double shortestSide = 30; // pixels: the letters of a headline are smaller
+
+// How a side is judged: each pixel of edge counts for it, each gap and each pixel of edge that goes
+// on beyond its ends against it.
+constexpr double gapCost = 0.6;
+constexpr double strengthGain = 0.3;    // for an edge as strong as white paper's on a dark desk
+constexpr double wayToBorderCost = 0.4; // of the side's length, when its edge goes on to the border
+constexpr double leastSeen = 0.6;       // of a sheet's outline
+constexpr double leastSeenOfSide = 0.25;
+
+// The grain of a desk offers many a rectangle beside a sheet: other sheets must be clearer.
+constexpr double leastSeenOfClearSide = 0.6;
+constexpr double leastContrast = 18;
+constexpr double longestTail = 0.15; // of a side's length, by what its edge goes on for
+
+// The part of a stretch that lies in the picture, from its lower end.
+void KeepInside(const StraightLine &line, double &from, double &to)
+{
+    if (from > to)
+        std::swap(from, to);
+    from = std::clamp(from, line.First(), line.Last());
+    to = std::clamp(to, line.First(), line.Last());
+}
+
+// Whether a stretch of the line is the edge of a thing, not a streak in the desk's grain: the
+// colours on either side differ.
+bool IsClearEdge(const StraightLine &line, double from, double to)
+{
+    KeepInside(line, from, to);
+    return line.EdgeBetween(from, to) >= leastSeenOfClearSide * (to - from) &&
+           cv::norm(line.StepBetween(from, to), cv::NORM_INF) >= leastContrast;
+}
+
+std::vector<cv::Point2f> OutlineOf(const Sheet &sheet)
+{
+    return {sheet.corners.begin(), sheet.corners.end()};
+}
+
+bool Overlap(const Sheet &a, const Sheet &b)
+{
+    std::vector<cv::Point2f> shared;
+    const double area = cv::intersectConvexConvex(OutlineOf(a), OutlineOf(b), shared);
+    return area > 0.02 * std::min(cv::contourArea(OutlineOf(a)), cv::contourArea(OutlineOf(b)));
+}
+
+std::vector<StraightLine> LinesOutside(double direction, cv::Size picture)
+{
+    constexpr double room = 20; // pixels
+    const cv::Point2d normal(std::cos(direction * CV_PI / 180), std::sin(direction * CV_PI / 180));
+    const cv::Point2d centre(picture.width * 0.5, picture.height * 0.5);
+    const double reach = std::abs(normal.x) * centre.x + std::abs(normal.y) * centre.y + room;
+    return {{normal, centre.dot(normal) - reach}, {normal, centre.dot(normal) + reach}};
+}
+
+} // namespace
+
+SheetGrid::Side SheetGrid::JudgeSide(const StraightLine &line, double from, double to)
+{
+    KeepInside(line, from, to);
+    const double length = to - from, seen = line.EdgeBetween(from, to);
+    double beyond = 0, cost = 0;
+    const auto addBeyond = [&](double goesOn, double room) {
+        beyond += goesOn;
+        if (room > 3)
+            cost += wayToBorderCost * length * std::min(1.0, goesOn / room);
+    };
+    addBeyond(line.EdgeBeyond(from, false), from - line.First() - 3);
+    addBeyond(line.EdgeBeyond(to, true), line.Last() - to - 3);
+    return {static_cast<float>(length), static_cast<float>(seen), static_cast<float>(beyond),
+            static_cast<float>(seen + strengthGain * line.StrengthBetween(from, to) -
+                               gapCost * (length - seen) - beyond - cost)};
+}
+
+SheetGrid::Parallels::Parallels(const std::vector<StraightLine> &all, double direction,
+                                cv::Size picture)
+    : outside(LinesOutside(direction, picture))
+{
+    for (const StraightLine &line : all)
+        if (std::abs(std::remainder(line.Angle() - direction, 180)) <= skew &&
+            lines.size() < mostParallels)
+            lines.push_back(&line);
+    for (const StraightLine &line : outside)
+        lines.push_back(&line);
+}
+
+void SheetGrid::Parallels::CrossWith(const Parallels &others)
+{
+    for (const StraightLine *line : lines) {
+        crossings.emplace_back();
+        for (const StraightLine *other : others.lines)
+            crossings.back().push_back(line->PositionOf(line->Cross(*other)));
+    }
+}
+
+void SheetGrid::Parallels::JudgeSides()
+{
+    const size_t count = crossings.front().size();
+    sides.assign(lines.size() * count * count, {});
+    for (size_t i = 0; i + outside.size() < lines.size(); i++)
+        for (size_t a = 0; a < count; a++)
+            for (size_t b = a + 1; b < count; b++)
+                sides[(i * count + a) * count + b] =
+                    JudgeSide(*lines[i], crossings[i][a], crossings[i][b]);
+}
+
+const SheetGrid::Side &SheetGrid::Parallels::SideOf(size_t line, size_t from, size_t to) const
+{
+    const size_t count = crossings.front().size();
+    return sides[(line * count + from) * count + to];
+}
+
+std::vector<size_t> SheetGrid::Parallels::LinesBeyond(size_t side, size_t opposite,
+                                                      const Parallels &others,
+                                                      size_t crossing) const
+{
+    constexpr double widestFrame = 0.1; // of the sheet
+    const std::vector<double> &at = others.crossings[crossing];
+    std::vector<size_t> beyond;
+    for (size_t i = 0; i + outside.size() < lines.size(); i++) {
+        const double share = (at[i] - at[side]) / (at[side] - at[opposite]);
+        if (share > 0.008 && share < widestFrame)
+            beyond.push_back(i);
+    }
+    return beyond;
+}
+
+bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to) const
+{
+    const Side &side = SideOf(line, from, to);
+    return side.beyond < longestTail * side.length &&
+           IsClearEdge(*lines[line], crossings[line][from], crossings[line][to]);
+}
+
+// The same colours on either side all along: a sheet's edge that goes on in the grain isn't.
+bool SheetGrid::Parallels::IsClearAllAlong(size_t line, size_t from, size_t to) const
+{
+    constexpr int parts = 4;
+    double start = crossings[line][from], end = crossings[line][to];
+    KeepInside(*lines[line], start, end);
+    const cv::Vec3f step = lines[line]->StepBetween(start, end);
+    for (int i = 0; i < parts; i++) {
+        const double a = start + (end - start) * i / parts;
+        const double b = start + (end - start) * (i + 1) / parts;
+        if (!IsClearEdge(*lines[line], a, b) || lines[line]->StepBetween(a, b).dot(step) <= 0)
+            return false;
+    }
+    return true;
+}
+
+SheetGrid::SheetGrid(const std::vector<StraightLine> &lines, double direction, cv::Size picture)
+    : m_across(lines, direction, picture), m_along(lines, direction + 90, picture)
+{
+    m_across.CrossWith(m_along);
+    m_along.CrossWith(m_across);
+    m_across.JudgeSides();
+    m_along.JudgeSides();
+}
+
+void SheetGrid::FindWhole(const std::vector<Sheet> &known, SheetCandidate &best) const
+{
+    const size_t across = m_across.lines.size() - m_across.outside.size();
+    const size_t along = m_along.lines.size() - m_along.outside.size();
+    Four sides{};
+    bool isBetter = false;
+    for (size_t a = 0; a < across; a++)
+        for (size_t b = a + 1; b < across; b++)
+            for (size_t c = 0; c < along; c++)
+                for (size_t d = c + 1; d < along; d++) {
+                    const Four four{a, b, c, d};
+                    const double score = ScoreOf(four);
+                    if (score > best.score && (known.empty() || LiesBeside(known, four))) {
+                        best.score = score;
+                        sides = four;
+                        isBetter = true;
+                    }
+                }
+    if (isBetter) {
+        sides = WithFrame(sides);
+        best = {best.score, IsClear(sides), SheetBetween(sides)};
+    }
+}
+
+// A dark frame that is printed along a sheet's edges stands out from the paper more than from the
+// desk: its outer edge is the sheet's.
+SheetGrid::Four SheetGrid::WithFrame(const Four &inner) const
+{
+    const auto [a, b, c, d] = inner;
+    for (const size_t i : m_across.LinesBeyond(a, b, m_along, c))
+        for (const size_t j : m_across.LinesBeyond(b, a, m_along, c))
+            for (const size_t k : m_along.LinesBeyond(c, d, m_across, a))
+                for (const size_t l : m_along.LinesBeyond(d, c, m_across, a)) {
+                    const Four outer{std::min(i, j), std::max(i, j), std::min(k, l),
+                                     std::max(k, l)};
+                    if (IsClear(outer))
+                        return outer;
+                }
+    return inner;
+}
+
+void SheetGrid::FindCutOff(SheetCandidate &best) const
+{
+    // What is clear all around ends there, even if the grain of the desk leads on to the border.
+    const SheetCandidate whole = best;
+    const auto endsBefore = [&whole](const Sheet &sheet) {
+        constexpr double near = 6; // pixels
+        int shared = 0;
+        for (const cv::Point2f &a : sheet.corners)
+            for (const cv::Point2f &b : whole.sheet.corners)
+                shared += cv::norm(a - b) < near;
+        return whole.isClear && shared > 1;
+    };
+    const auto findBest = [&](const Parallels &group, const Parallels &others, bool isAcross) {
+        const size_t inside = group.lines.size() - group.outside.size();
+        const size_t othersInside = others.lines.size() - others.outside.size();
+        for (size_t out = inside; out < group.lines.size(); out++)
+            for (size_t end = 0; end < inside; end++)
+                for (size_t c = 0; c < othersInside; c++)
+                    for (size_t d = c + 1; d < othersInside; d++) {
+                        const Four four = isAcross ? Four{end, out, c, d} : Four{c, d, end, out};
+                        const double score = ScoreOf(four);
+                        if (score > best.score && group.IsClearSide(end, c, d) &&
+                            others.IsClearSide(c, end, out) && others.IsClearSide(d, end, out) &&
+                            (others.IsClearAllAlong(c, end, out) ||
+                             others.IsClearAllAlong(d, end, out)) &&
+                            !endsBefore(SheetBetween(four)))
+                            best = {score, true, SheetBetween(four)};
+                    }
+    };
+    findBest(m_across, m_along, true);
+    findBest(m_along, m_across, false);
+}
+
+// Below 0 when the four lines are no outline at all.
+double SheetGrid::ScoreOf(const Four &four) const
+{
+    const auto [a, b, c, d] = four;
+    const std::array<const Side *, 4> sides{&m_across.SideOf(a, c, d), &m_across.SideOf(b, c, d),
+                                            &m_along.SideOf(c, a, b), &m_along.SideOf(d, a, b)};
+    const double score = sides[0]->score + sides[1]->score + sides[2]->score + sides[3]->score;
+    if (score <= 0)
+        return -1;
+    float length = 0, seen = 0;
+    for (const Side *side : sides) {
+        if (side->length == 0) // outside the picture
+            continue;
+        length += side->length;
+        seen += side->seen;
+        if (side->length < shortestSide || side->seen < leastSeenOfSide * side->length)
+            return -1;
+    }
+    return seen >= leastSeen * length ? score : -1;
+}
+
+bool SheetGrid::IsClear(const Four &four) const
+{
+    const auto [a, b, c, d] = four;
+    return m_across.IsClearSide(a, c, d) && m_across.IsClearSide(b, c, d) &&
+           m_along.IsClearSide(c, a, b) && m_along.IsClearSide(d, a, b);
+}
+
+bool SheetGrid::LiesBeside(const std::vector<Sheet> &known, const Four &four) const
+{
+    const Sheet sheet = SheetBetween(four);
+    return IsClear(four) && std::none_of(known.begin(), known.end(),
+                                         [&](const Sheet &other) { return Overlap(sheet, other); });
+}
+
+Sheet SheetGrid::SheetBetween(const Four &four) const
+{
+    const auto [a, b, c, d] = four;
+    const auto corner = [this](size_t across, size_t along) {
+        return cv::Point2f(m_across.lines[across]->Cross(*m_along.lines[along]));
+    };
+    return {{corner(a, c), corner(a, d), corner(b, d), corner(b, c)}, {}};
+}
