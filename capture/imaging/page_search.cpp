@@ -84,6 +84,11 @@ cv::Mat FindPageEdges(const cv::Mat &picture, const SearchSettings &settings)
 
 bool LooksLikePage(const Contour &contour, cv::Size frame, float minAreaRatio)
 {
+    const cv::Rect box = cv::boundingRect(contour);
+    const bool isAcross = box.x <= 1 && box.br().x >= frame.width - 1;
+    const bool isUpright = box.y <= 1 && box.br().y >= frame.height - 1;
+    if (isAcross || isUpright) // an arm with the page, or a photograph on one that fills the frame
+        return false;
     const cv::Size2f size = MinAreaRect(contour).size;
     const float area = size.width * size.height;
     if (area < frame.height * minAreaRatio * frame.width || size.width / size.height < minAspect ||
