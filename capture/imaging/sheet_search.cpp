@@ -96,8 +96,10 @@ void Refine(Sheet &sheet, const LineFinder &finder)
 
 std::vector<Sheet> FindSheets(const cv::Mat &picture)
 {
-    cv::Mat clean;
-    cv::morphologyEx(picture, clean, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
+    cv::Mat colour = picture, clean;
+    if (picture.channels() == 1)
+        cv::cvtColor(picture, colour, cv::COLOR_GRAY2BGR);
+    cv::morphologyEx(colour, clean, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
     cv::morphologyEx(clean, clean, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
     cv::medianBlur(clean, clean, 5);
     ShowStep("without writing", clean);
