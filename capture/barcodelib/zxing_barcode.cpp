@@ -1,6 +1,7 @@
 #include "capture/barcodelib/zxing_barcode.h"
 
 #include "capture/barcodelib/erase_bars.h"
+#include "common/east_asian_text.h"
 
 #define ZX_USE_UTF8 1
 #include <ZXing/ReadBarcode.h>
@@ -45,25 +46,6 @@ bool LooksEastAsian(const std::string &bytes)
 {
     const auto bothHigh = [](char a, char b) { return IsHigh(a) && IsHigh(b); };
     return std::adjacent_find(bytes.begin(), bytes.end(), bothHigh) != bytes.end();
-}
-
-// In Shift-JIS kana and common kanji begin with bytes that only rare Chinese characters begin with.
-// Such bytes are also quotation marks, but those don't stand side by side.
-bool LooksJapanese(const std::string &bytes)
-{
-    int japanese = 0, characters = 0;
-    bool isPair = false;
-    size_t end = 0; // of the character before
-    for (size_t i = 0; i + 1 < bytes.size(); ++i) {
-        if (!IsHigh(bytes[i]))
-            continue;
-        const auto first = static_cast<unsigned char>(bytes[i]);
-        japanese += first >= 0x81 && first <= 0x9f;
-        isPair = isPair || (characters > 0 && end == i);
-        ++characters;
-        end = ++i + 1; // the second byte may be a plain one
-    }
-    return isPair && 2 * japanese > characters;
 }
 
 // The text in UTF-8. A code that doesn't name its character set may hold GB18030 or Shift-JIS,

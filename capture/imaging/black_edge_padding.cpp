@@ -9,6 +9,8 @@
 
 #include <algorithm>
 #include <array>
+#include <optional>
+#include <vector>
 
 namespace
 {
@@ -41,130 +43,6 @@ void ClearBetween(cv::Mat &mask, cv::Point from, cv::Point to)
         cv::rectangle(mask, from, to, 0, cv::FILLED);
 }
 
-// Paper, ink and black edges of a page, known only near its border.
-struct BorderMap
-{
-    cv::Mat value;  // brightness
-    cv::Mat paper;  // 255 where paper is
-    cv::Mat black;  // 255 where a black edge is
-    cv::Mat soiled; // black edges and what lies close to them: no place to take a colour from
-};
-
-// Brightness that still counts as paper, on the small scale.
-cv::Mat SmallBackground(const cv::Mat &picture, float ratio)
-{
-    const int longer = std::max(picture.rows, picture.cols);
-    const int side = 2 * static_cast<int>(longer * ratio * 8 * 0.05f * 0.5f) + 1;
-    return SmoothBackground(BrightestChannel(Shrink(picture, backgroundScale)),
-                            {1, BackgroundSettings::Box, side, 25, 40});
-}
-
-// Bright, saturated pixels near the border are coloured paper.
-void AddColouredPaper(cv::Mat &paper, const cv::Mat &picture, const cv::Mat &value,
-                      const Margins &margins, const BorderStrips &strips)
-{
-    for (const cv::Rect &strip : strips.Rects()) {
-        const cv::Rect seen = GrowWithin(strip, saturationWindow / 2, picture.size());
-        cv::Mat hsv, saturation;
-        cv::cvtColor(picture(seen), hsv, cv::COLOR_BGR2HSV);
-        cv::extractChannel(hsv, saturation, 1);
-        cv::blur(saturation, saturation, {saturationWindow, saturationWindow});
-        for (int y = strip.y; y < strip.br().y; y++) {
-            const bool isTopOrBottom = y < margins.top || y >= picture.rows - margins.top;
-            const uchar *brightness = value.ptr(y);
-            const uchar *colour = saturation.ptr(y - seen.y);
-            uchar *mask = paper.ptr(y);
-            for (int x = strip.x; x < strip.br().x; x++) {
-                const bool isInBand =
-                    isTopOrBottom || x < margins.side || x >= picture.cols - margins.side;
-                if (isInBand && !mask[x] && brightness[x] > 80 &&
-                    colour[x - seen.x] > 7650 / brightness[x])
-                    mask[x] = 255;
-            }
-        }
-    }
-}
-
-BorderMap MapBorder(cv::Mat &picture, float ratio, int size)
-{
-    const Margins margins(picture.size(), ratio);
-    const int depth = size + 1;
-    const BorderStrips strips(picture.size(), margins.side + depth, margins.top + depth);
-    const int reach = depth + 2 * size; // of the closing, beyond the strips
-    const BorderStrips seen(picture.size(), margins.side + reach, margins.top + reach);
-
-    BorderMap map;
-    map.value.create(picture.size(), CV_8U);
-    map.paper = cv::Mat::zeros(picture.size(), CV_8U);
-    cv::Mat background;
-    cv::resize(SmallBackground(picture, ratio), background, picture.size());
-    for (const cv::Rect &strip : seen.Rects()) {
-        BrightestChannel(picture(strip)).copyTo(map.value(strip));
-        cv::compare(map.value(strip), background(strip), map.paper(strip), cv::CMP_GT);
-    }
-    if (picture.channels() > 1)
-        AddColouredPaper(map.paper, picture, map.value, margins, strips);
-    strips.Morph(map.paper, cv::MORPH_CLOSE, size, 0);
-
-    map.black = CreateBlackEdgeMaskImage(picture, ratio, ePageDocument);
-    for (const cv::Rect &strip : strips.Rects())
-        map.black(strip).setTo(0, map.paper(strip));
-    ShowStep("paper", map.paper);
-    ShowStep("black edges", map.black);
-    map.soiled = map.black.clone();
-    strips.Morph(map.soiled, cv::MORPH_DILATE, size, 0);
-    return map;
-}
-
-// Repaints black edges inwards from the border, up to the first clean paper and in its colour.
-class BorderPainter
-{
-public:
-    BorderPainter(cv::Mat &picture, BorderMap &map, bool keepsColour, bool whiten)
-        : m_picture(picture), m_map(map), m_keepsColour(keepsColour), m_whiten(whiten)
-    {
-    }
-
-    void PaintFrom(cv::Point start, cv::Point step, int limit)
-    {
-        if (m_map.black.at<uchar>(start) != 255)
-            return;
-        const cv::Rect inside({}, m_picture.size());
-        cv::Point point = start;
-        for (int i = 0; i < limit && inside.contains(point); i++, point += step) {
-            if (m_map.paper.at<uchar>(point) && !m_map.soiled.at<uchar>(point)) {
-                Paint(start, step, i + 1, ColourAt(point));
-                return;
-            }
-        }
-    }
-
-private:
-    cv::Vec3b ColourAt(cv::Point point) const
-    {
-        if (m_keepsColour)
-            return m_picture.at<cv::Vec3b>(point);
-        return cv::Vec3b::all(m_whiten ? 255 : m_map.value.at<uchar>(point));
-    }
-
-    void Paint(cv::Point point, cv::Point step, int length, const cv::Vec3b &colour)
-    {
-        for (int i = 0; i < length; i++, point += step) {
-            std::copy_n(colour.val, m_picture.channels(),
-                        m_picture.ptr(point.y) + point.x * m_picture.channels());
-            m_map.black.at<uchar>(point) = 0;
-            m_map.soiled.at<uchar>(point) = 0;
-            m_map.paper.at<uchar>(point) = 255; // the corners are painted from here
-            m_map.value.at<uchar>(point) = colour[0];
-        }
-    }
-
-    cv::Mat &m_picture;
-    BorderMap &m_map;
-    const bool m_keepsColour;
-    const bool m_whiten;
-};
-
 // One border of a picture: where its pixels start, and the ways along it and into the picture.
 struct Side
 {
@@ -186,6 +64,9 @@ std::array<Side, 4> SidesOf(cv::Size picture)
              {{0, 0}, {0, 1}, {1, 0}, height, width},
              {{width - 1, 0}, {0, 1}, {-1, 0}, height, width}}};
 }
+
+// How much desk lies between each pixel of a border and the sheet.
+using Depths = std::vector<int>;
 
 int BrightnessAt(const cv::Mat &picture, cv::Point point)
 {
@@ -224,18 +105,19 @@ public:
 
     int DarkestPaper() const { return m_darkest; }
 
-    void Paint(const Side &side, const SheetEdge &edge) const
+    void Paint(const Side &side, const Depths &depths) const
     {
-        constexpr int softRim = 3;
+        constexpr int softRim = 3; // the edge is no straighter than that
+        const cv::Mat behind = ColoursBehind(side, depths, softRim);
         for (int i = 0; i < side.length; i++) {
-            const double depth = edge.DepthAt(static_cast<double>(i) / side.length);
+            const int depth = depths[static_cast<size_t>(i)];
             if (depth < 1)
                 continue;
-            const int end = std::min(static_cast<int>(depth) + softRim, side.depth - 1);
-            const cv::Vec3b colour = ColourBehind(side, i, end);
-            for (int d = 0; d < end; d++) {
+            const cv::Vec3b sheet = behind.at<cv::Vec3f>(i), colour = Repainted(sheet);
+            const int darkest = *std::max_element(sheet.val, sheet.val + 3) * 19 / 20;
+            for (int d = 0; d < std::min(depth + softRim, side.depth); d++) {
                 const cv::Point point = side.At(i, d);
-                if (BrightnessAt(m_picture, point) < m_darkest)
+                if (d < depth - 1 || BrightnessAt(m_picture, point) < darkest)
                     std::copy_n(colour.val, m_picture.channels(),
                                 m_picture.ptr(point.y) + point.x * m_picture.channels());
             }
@@ -243,22 +125,42 @@ public:
     }
 
 private:
-    cv::Vec3b ColourBehind(const Side &side, int position, int depth) const
+    // The sheet's own colour along its edge, without the writing.
+    cv::Mat ColoursBehind(const Side &side, const Depths &depths, int softRim) const
     {
-        cv::Vec3b colour = m_paper;
-        for (int d = depth; d < std::min(depth + m_reach, side.depth); d++) {
-            const cv::Point point = side.At(position, d);
-            if (BrightnessAt(m_picture, point) < m_darkest)
-                continue;
-            std::copy_n(m_picture.ptr(point.y) + point.x * m_picture.channels(),
-                        m_picture.channels(), colour.val);
-            break;
-        }
-        if (m_keepsColour)
-            return colour;
+        constexpr int window = 61;
         const int channels = m_picture.channels();
-        return cv::Vec3b::all(m_whiten ? 255
-                                       : *std::max_element(colour.val, colour.val + channels));
+        cv::Mat colours(side.length, 1, CV_32FC3);
+        for (int i = 0; i < side.length; i++) {
+            const int depth = depths[static_cast<size_t>(i)] + softRim;
+            int brightest = -1;
+            for (int d = depth; d < std::min(depth + m_reach, side.depth); d++) {
+                const cv::Point point = side.At(i, d);
+                const uchar *pixel = m_picture.ptr(point.y) + point.x * channels;
+                const int brightness = BrightnessAt(m_picture, point);
+                if (brightness <= brightest)
+                    continue;
+                brightest = brightness;
+                for (int c = 0; c < 3; c++)
+                    colours.at<cv::Vec3f>(i)[c] = pixel[channels > 1 ? c : 0];
+            }
+            if (brightest < 0)
+                colours.at<cv::Vec3f>(i) = m_paper;
+        }
+        cv::blur(colours, colours, {1, window}, {-1, -1}, cv::BORDER_REPLICATE);
+        return colours;
+    }
+
+    // Print goes on in its own colour.
+    cv::Vec3b Repainted(const cv::Vec3b &sheet) const
+    {
+        constexpr double darkestPaper = 0.85;
+        bool isPaper = true;
+        for (int i = 0; i < 3; i++)
+            isPaper &= sheet[i] >= darkestPaper * m_paper[i];
+        if (m_keepsColour || !isPaper)
+            return sheet;
+        return cv::Vec3b::all(m_whiten ? 255 : *std::max_element(sheet.val, sheet.val + 3));
     }
 
     cv::Mat &m_picture;
@@ -268,32 +170,71 @@ private:
     const int m_reach;
 };
 
+// The brightness beside a border: a row for each of its pixels, going inwards.
+cv::Mat ProfilesOf(const cv::Mat &picture, const Side &side, int depth)
+{
+    const cv::Point from = side.At(0, 0), to = side.At(side.length - 1, depth - 1);
+    const cv::Rect strip(cv::Point(std::min(from.x, to.x), std::min(from.y, to.y)),
+                         cv::Point(std::max(from.x, to.x) + 1, std::max(from.y, to.y) + 1));
+    cv::Mat profiles = BrightestChannel(picture(strip));
+    if (side.along.x != 0)
+        cv::transpose(profiles, profiles);
+    if (side.inwards.x + side.inwards.y < 0)
+        cv::flip(profiles, profiles, 1);
+    return profiles;
+}
+
+// How deep the desk lies on one profile: 0 when none is seen, nothing when the dark ends on no
+// paper.
+std::optional<int> FindPaper(const uchar *profile, int length)
+{
+    constexpr int paperDepth = 8, softRim = 3;
+    constexpr double darkestPaper = 0.85, brightestDesk = 0.7;
+    const int brightest = *std::max_element(profile, profile + length);
+    const auto isPaper = [=](uchar value) { return value >= darkestPaper * brightest; };
+    const auto depth = static_cast<int>(std::find_if(profile, profile + length, isPaper) - profile);
+    if (depth == 0)
+        return 0;
+    const bool isSharp = profile[std::max(0, depth - softRim)] < brightestDesk * brightest;
+    if (!isSharp || depth + paperDepth > length ||
+        !std::all_of(profile + depth, profile + depth + paperDepth, isPaper))
+        return std::nullopt;
+    return depth;
+}
+
 // The edge of a crumpled or torn sheet is not straight, but beyond it lies white paper, all along
 // the border. A print up to the edge ends on no paper, or at one depth.
-bool ShowsDeskBesidePaper(const cv::Mat &picture, const Side &side, int darkestPaper, int limit)
+Depths MeasureUnevenDesk(const cv::Mat &picture, const Side &side, int limit)
 {
-    constexpr int step = 4, paperDepth = 8;
-    constexpr double fewest = 0.01, mostDepth = 0.016;
-    std::vector<int> depths;
-    int dark = 0;
-    for (int i = 0; i < side.length; i += step) {
-        int depth = 0;
-        while (depth < limit && BrightnessAt(picture, side.At(i, depth)) < darkestPaper)
-            depth++;
-        if (depth == 0)
-            continue;
-        dark++;
-        int paper = 0;
-        while (depth + paper < side.depth && paper < paperDepth + 2 &&
-               BrightnessAt(picture, side.At(i, depth + paper)) >= darkestPaper)
-            paper++;
-        if (depth < limit && paper >= paperDepth)
-            depths.push_back(depth);
+    constexpr double fewest = 0.01, clear = 0.85, mostDepth = 0.016;
+    if (limit < 1)
+        return {};
+    const cv::Mat profiles = ProfilesOf(picture, side, limit);
+    Depths depths, seen;
+    int unclear = 0;
+    for (int i = 0; i < side.length; i++) {
+        const std::optional<int> depth = FindPaper(profiles.ptr(i), profiles.cols);
+        depths.push_back(depth.value_or(0));
+        unclear += !depth;
+        if (depth.value_or(0) > 0)
+            seen.push_back(*depth);
     }
-    if (dark < fewest * side.length / step || depths.size() < 0.85 * dark)
-        return false;
-    std::nth_element(depths.begin(), depths.begin() + depths.size() / 2, depths.end());
-    return depths[depths.size() / 2] <= std::max(2.0, mostDepth * side.depth);
+    const double dark = static_cast<double>(seen.size()) + unclear;
+    if (seen.empty() || dark < fewest * side.length ||
+        static_cast<double>(seen.size()) < clear * dark)
+        return {};
+    const auto middle = seen.begin() + static_cast<std::ptrdiff_t>(seen.size() / 2);
+    std::nth_element(seen.begin(), middle, seen.end());
+    return *middle <= std::max(2.0, mostDepth * side.depth) ? depths : Depths();
+}
+
+Depths DepthsOf(const SheetEdge &edge, const Side &side)
+{
+    Depths depths(static_cast<size_t>(side.length));
+    for (int i = 0; i < side.length; i++)
+        depths[static_cast<size_t>(i)] =
+            cvRound(edge.DepthAt(static_cast<double>(i) / side.length));
+    return depths;
 }
 
 // Beside the round corners of a card.
@@ -341,22 +282,14 @@ bool CCutPage::PadBlackEdgeRegion(cv::Mat &picture, bool whiten, float ratio, in
     const std::array<SheetEdge, 4> edges = FindSheetEdges(picture);
     const std::array<Side, 4> sides = SidesOf(picture.size());
     const Margins margins(picture.size(), ratio);
-    std::vector<std::pair<const Side *, int>> uneven; // and how deep desk may lie there
     for (size_t i = 0; i < 4; i++) {
         const int limit = std::min((i < 2 ? margins.top : margins.side) + size, sides[i].depth - 1);
-        if (edges[i].wasFound)
-            desk.Paint(sides[i], edges[i]);
-        else if (ShowsDeskBesidePaper(picture, sides[i], desk.DarkestPaper(), limit))
-            uneven.emplace_back(&sides[i], limit);
+        const Depths depths = edges[i].wasFound ? DepthsOf(edges[i], sides[i])
+                                                : MeasureUnevenDesk(picture, sides[i], limit);
+        if (!depths.empty())
+            desk.Paint(sides[i], depths);
     }
     if (isCard)
         WhitenCorners(picture, desk.DarkestPaper());
-    if (uneven.empty())
-        return true;
-    BorderMap map = MapBorder(picture, ratio, size);
-    BorderPainter painter(picture, map, pageType == ePageColor, whiten || isCard);
-    for (const auto &[side, limit] : uneven)
-        for (int i = 0; i < side->length; i++)
-            painter.PaintFrom(side->At(i, 0), side->inwards, limit);
     return true;
 }

@@ -1,13 +1,13 @@
 // Cleans a flattened spread: in black and white, or with an even, white background.
 
 #include "capture/imaging/binarization.h"
+#include "capture/imaging/cut_page.h"
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/image_process.h"
 #include "capture/imaging/picture_tools.h"
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <opencv2/imgproc.hpp>
 
 namespace pagecam
@@ -67,14 +67,15 @@ cv::Mat SideBands(cv::Size size, float ratio)
     return bands;
 }
 
+// What goes on into the page is no desk.
 void WhitenDarkSides(cv::Mat &picture, const cv::Mat &sides)
 {
     cv::Mat dark = DarkestChannel(picture) <= 245;
     cv::dilate(dark, dark, cv::getStructuringElement(cv::MORPH_ELLIPSE, {5, 5}));
-    dark &= sides;
     for (const Contour &contour : OuterContours(dark)) {
         const cv::Rect box = cv::boundingRect(contour);
-        if (box.x < 2 || box.br().x >= picture.cols - 2)
+        const int inner = box.x < 2 ? box.br().x - 1 : box.x;
+        if ((box.x < 2 || box.br().x >= picture.cols - 2) && sides.at<uchar>(0, inner))
             FillContour(picture, contour, cv::Scalar::all(255));
     }
 }
@@ -92,74 +93,72 @@ cv::Mat LetterEdges(const cv::Mat &picture)
     return edges;
 }
 
-// How much of a page is bare paper: of one colour and, where a lamp throws a shadow, of two levels
-// of light. What is printed in a photograph has many of both.
-double ShareOfPaper(const cv::Mat &page)
+// The clean-up measures light and desk by the white paper around the print. A photograph up to the
+// edges, coloured or dark paper has none: there it would take the page itself for shadow and desk.
+struct Margins
 {
-    constexpr int columns = 48, rows = 64;
-    constexpr float sameTint = 0.03f, darkest = 50;
-    constexpr int levels = 24, sameLight = 3; // twelve levels double the light
-    cv::Mat cells;
-    cv::resize(page, cells, {columns * 8, rows * 8}, 0, 0, cv::INTER_AREA);
-    cv::morphologyEx(cells, cells, cv::MORPH_CLOSE, cv::Mat::ones(13, 13, CV_8U)); // without text
-    cv::resize(cells, cells, {columns, rows}, 0, 0, cv::INTER_AREA);
+    bool arePaper = false;
+    double light = 0; // of their brightest channel, usually
+};
 
-    std::vector<float> blues, reds;
-    for (const cv::Vec3b &cell : cv::Mat_<cv::Vec3b>(cells)) {
-        const float sum = static_cast<float>(std::max(1, cell[0] + cell[1] + cell[2]));
-        blues.push_back(static_cast<float>(cell[0]) / sum);
-        reds.push_back(static_cast<float>(cell[2]) / sum);
-    }
-    const auto median = [](std::vector<float> values) {
-        std::nth_element(values.begin(), values.begin() + values.size() / 2, values.end());
-        return values[values.size() / 2];
-    };
-    const float blue = median(blues), red = median(reds);
+Margins LookAtMargins(const cv::Mat &page)
+{
+    constexpr double leastShare = 0.78; // of the margins: a hand may hold the page
+    constexpr double mostColour = 0.19, sameLight = 0.08; // of the brightest channel
+    constexpr int darkest = 60, inset = 2;
+    const cv::Size size(96, 136);
+    cv::Mat small;
+    cv::resize(page, small, size * 4, 0, 0, cv::INTER_AREA);
+    cv::morphologyEx(small, small, cv::MORPH_CLOSE, cv::Mat::ones(7, 7, CV_8U)); // without writing
+    cv::resize(small, small, size, 0, 0, cv::INTER_AREA);
+    const cv::Mat light = BrightestChannel(small), dark = DarkestChannel(small);
 
-    std::vector<int> counts(levels + 2 * sameLight);
-    for (int i = 0; i < columns * rows; i++) {
-        const cv::Vec3b cell = cells.at<cv::Vec3b>(i / columns, i % columns);
-        const float light = std::max({cell[0], cell[1], cell[2]});
-        if (light < darkest || std::abs(blues[i] - blue) > sameTint ||
-            std::abs(reds[i] - red) > sameTint)
-            continue;
-        const int level = static_cast<int>(12 * std::log2(255 / light));
-        counts[std::min(level, levels - 1)]++;
-    }
+    std::vector<int> lights;
     int paper = 0;
-    for (int light = 0; light < 2; light++) {
-        int most = 0, first = 0;
-        for (int level = 0; level < levels; level++) {
-            const int sum =
-                std::accumulate(counts.begin() + level, counts.begin() + level + sameLight, 0);
-            if (sum > most) {
-                most = sum;
-                first = level;
-            }
-        }
-        paper += most;
-        std::fill_n(counts.begin() + first, sameLight, 0);
-    }
-    return static_cast<double>(paper) / (columns * rows);
+    const auto look = [&](cv::Point at, cv::Point way) {
+        const int here = light.at<uchar>(at), next = light.at<uchar>(at + way);
+        lights.push_back(here);
+        paper += here >= darkest && here - dark.at<uchar>(at) <= mostColour * here &&
+                 std::abs(next - here) <= sameLight * here;
+    };
+    for (int x = inset; x < size.width - inset; x++)
+        for (const int y : {inset, size.height - 1 - inset})
+            look({x, y}, {1, 0});
+    for (int y = inset; y < size.height - inset; y++)
+        for (const int x : {inset, size.width - 1 - inset})
+            look({x, y}, {0, 1});
+    std::nth_element(lights.begin(), lights.begin() + lights.size() / 2, lights.end());
+    return {paper >= leastShare * static_cast<double>(lights.size()),
+            static_cast<double>(lights[lights.size() / 2])};
 }
 
-// The share of a page on which the clean-up took a photograph for desk or for the gutter's shadow.
-double ShareOfHiddenPrint(const cv::Mat &page, const cv::Mat &cleaned)
+// A page that can't be cleaned beside one that was: it gets the same exposure, as far as its own
+// bright parts bear it.
+cv::Mat ExposedLike(const cv::Mat &page, const Margins &other)
 {
-    constexpr int white = 250, darkerThanPaper = 150;
-    constexpr double pale = 0.75;      // the darkest channel's part of the brightest
-    constexpr double leastPaper = 0.5; // on a page without large photographs
-    const cv::Size size(192, 272);
-    cv::Mat before, after, tinted;
-    cv::resize(page, before, size, 0, 0, cv::INTER_AREA);
-    cv::resize(cleaned, after, size, 0, 0, cv::INTER_AREA);
-    const cv::Mat light = BrightestChannel(before);
-    light.convertTo(tinted, CV_8U, pale);
-    const cv::Mat hidden = (DarkestChannel(after) >= white) &
-                           ((DarkestChannel(before) < tinted) | (light < darkerThanPaper));
-    const cv::Rect inner(6, 6, size.width - 12, size.height - 12); // desk may show at the rim
-    const double share = static_cast<double>(cv::countNonZero(hidden(inner))) / inner.area();
-    return share > 0 && ShareOfPaper(page) < leastPaper ? share : 0;
+    constexpr double mostGain = 1.5;
+    cv::Mat small, exposed;
+    cv::resize(BrightestChannel(page), small, {96, 136}, 0, 0, cv::INTER_AREA);
+    double brightest = 0;
+    cv::minMaxLoc(small, nullptr, &brightest);
+    const double level = std::max({other.light, brightest, 1.0});
+    page.convertTo(exposed, -1, other.arePaper ? std::min(255 / level, mostGain) : 1);
+    return exposed;
+}
+
+bool IsDark(const cv::Mat &page)
+{
+    constexpr double darkest = 90;
+    return cv::mean(ToGray(page))[0] < darkest;
+}
+
+// As single pages are made.
+cv::Mat BlackAndWhite(const cv::Mat &page)
+{
+    CBinarization binarization;
+    cv::Mat result = binarization.AdaptiveThreshold(page, 121, 10, 0.35);
+    binarization.RemoveNoise(result, 5);
+    return result;
 }
 
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
@@ -198,25 +197,39 @@ void CDewarpImage::DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &no
     content = ~noise & ink;
 }
 
-void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float ratio, int)
+void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float, int)
 {
     if (IsEmptyPicture(picture))
         return;
-    cv::Mat content, noise;
-    DetectKeyInfo(picture, content, noise, pageEdge, ratio, 30);
-    CBinarization().LocalThreshold(picture, 121, 18, picture);
-    picture |= ~content;
+    cv::Mat photographed = picture.clone(), even, result(picture.size(), CV_8U);
+    // The rim of a shadow would come out as a line.
+    CImageProcess().GrayStretchEx(photographed, even, 200, 255, 90, ePageDocument);
+    const int spine = std::clamp(pageEdge, 0, picture.cols);
+    for (const cv::Range &columns : {cv::Range(0, spine), cv::Range(spine, picture.cols)}) {
+        if (columns.empty())
+            continue;
+        const cv::Mat page = picture.colRange(columns);
+        cv::Mat target = result.colRange(columns);
+        if (LookAtMargins(page).arePaper) {
+            BlackAndWhite(even.colRange(columns)).copyTo(target);
+            CCutPage().FillBlackEdgeRegion(target, 0.05f, 21);
+        } else if (IsDark(page)) { // writing is what is brighter
+            cv::bitwise_not(BlackAndWhite(~page), target);
+        } else {
+            BlackAndWhite(page).copyTo(target);
+        }
+    }
+    picture = result;
 }
 
 void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio, int offset)
 {
     if (IsEmptyPicture(picture))
         return;
-    cv::Mat content, noise;
-    DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
     const cv::Mat original = picture.clone();
     CImageProcess().GrayStretchEx(picture, picture, 200, 255, 90, ePageDocument);
-    const cv::Mat stretched = picture.clone();
+    cv::Mat content, noise; // the rim of a shadow is none
+    DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
 
     const cv::Mat sides = SideBands(picture.size(), ratio);
     WhitenDarkSides(picture, sides);
@@ -224,16 +237,15 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     original.copyTo(picture, content & LetterEdges(picture) & ~sides);
     picture.setTo(cv::Scalar::all(255), WithHalo(noise, content));
 
-    // A photograph up to the edge stays as it is; beside others the paper may become white.
-    constexpr double some = 0.001, much = 0.05;
     const int spine = std::clamp(pageEdge, 0, picture.cols);
-    for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, picture.cols)}) {
-        if (page.empty())
-            continue;
-        const double hidden = ShareOfHiddenPrint(original.colRange(page), picture.colRange(page));
-        if (hidden > some)
-            (hidden > much ? original : stretched).colRange(page).copyTo(picture.colRange(page));
-    }
+    const cv::Range left(0, spine), right(spine, picture.cols);
+    const Margins leftMargins = left.empty() ? Margins() : LookAtMargins(original.colRange(left));
+    const Margins rightMargins =
+        right.empty() ? Margins() : LookAtMargins(original.colRange(right));
+    if (!left.empty() && !leftMargins.arePaper)
+        ExposedLike(original.colRange(left), rightMargins).copyTo(picture.colRange(left));
+    if (!right.empty() && !rightMargins.arePaper)
+        ExposedLike(original.colRange(right), leftMargins).copyTo(picture.colRange(right));
 }
 
 } // namespace pagecam

@@ -10,9 +10,6 @@
 namespace pagecam
 {
 
-// How far a box with that angle is turned from the picture's sides: -45 to 45 degrees.
-float TurnFromUpright(float angle);
-
 // Flattens a photographed open book, so that its text lines run straight, and splits it into its
 // two pages. Make one on the stack for each picture, on any thread; the source's pixels are never
 // changed.
@@ -23,8 +20,9 @@ public:
     virtual ~CDewarpImage() = default;
 
     // The whole spread as one picture. The margin (pixels) is trimmed off both sides. Binarizing
-    // wins over removing the background. False when no page could be flattened: the destination is
-    // then untouched and the caller keeps the photograph.
+    // wins over removing the background. False when there is any doubt that both pages (or a single
+    // sheet) would come out whole and straight: the destination is then untouched and the caller
+    // keeps the photograph.
     bool DewarpImage(cv::Mat source, cv::Mat &destination, int margin, bool removeBackground,
                      bool binarize);
     // Left page, right page; or one picture when no spine was found. Empty after a failure.
@@ -33,14 +31,14 @@ public:
 
     // ---- Flattening. A page edge is the column of the spine, -1 when there is none.
     bool Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEdge, int margin, bool unused);
+
+    // ---- The spine and the curves of a photographed page by themselves. No operation of the
+    // application asks for them.
     cv::Mat RectifyImage(cv::Mat picture);                      // deskewed copy
     void RectifyImage(cv::Mat &picture, cv::RotatedRect &rect); // into a matrix of its own
     bool DetectDirectrix(cv::Mat band, cv::RotatedRect &rect);  // the line of the spine
     bool DetectVerticalLine(cv::Mat picture, int firstColumn, int lastColumn, int &spine);
-
-    // ---- Reference curves. The page region is the box around all pages, in the picture's pixels.
-    bool DetectHorizontalLine(cv::Mat picture, std::vector<SRefCurve> &curves,
-                              cv::Rect *pageRegion = nullptr);
+    bool DetectHorizontalLine(cv::Mat picture, std::vector<SRefCurve> &curves);
     void GroupCurves(std::vector<SRefCurve> &curves, std::vector<CurveGroup> &groups, int minSpan);
     void FilterCurves(std::vector<CurveGroup> &groups, float ratio);
     bool DetectTextLine(cv::Mat picture, std::vector<SRefCurve> &curves, int pageEdge);

@@ -12,8 +12,7 @@
 namespace
 {
 
-constexpr double borderBand = 0.05; // of each side
-constexpr int minLight = 60;        // darker estimates would only raise noise
+constexpr int minLight = 30; // darker estimates would only raise noise
 
 // The brightness of every pixel once its paper is white, by light and by brightness.
 using GainTable = std::array<std::array<uchar, 256>, 256>;
@@ -28,67 +27,65 @@ GainTable MakeGains(int whiteLevel)
     return gains;
 }
 
-// Below a fifth of full saturation. The bounds are those of an 8-bit saturation of 51.
-bool IsPale(int brightest, int darkest)
+// Bright pixels of the paper's colour turn white; on documents only.
+struct Whitening
 {
-    return (brightest - darkest) * 510 < brightest * 101;
-}
-
-struct StretchRules
-{
-    int whiteLevel;
-    bool isDocument; // paper becomes white and loses its tint
+    int darkest = 256;
+    cv::Vec3b paper;
 };
 
-int BrightenPixel(int gained, bool isPale, bool isAtBorder, const StretchRules &rules)
+// Pastel paper becomes white like any other; on paper of a strong colour only white does.
+Whitening WhitenDocument(const cv::Vec3b &paper, int whiteLevel)
 {
-    const bool isPaper =
-        rules.isDocument && isPale && isAtBorder && gained >= rules.whiteLevel - 40;
-    return isPaper ? rules.whiteLevel : gained;
+    constexpr int darkestChannel = 190, noise = 20;
+    const bool isPastel = *std::min_element(paper.val, paper.val + 3) >= darkestChannel;
+    return {whiteLevel - noise, isPastel ? paper : cv::Vec3b::all(255)};
 }
 
-void StretchGrayRow(const uchar *source, const uchar *light, uchar *target, int columns,
-                    const cv::Range &inner, const GainTable &gains, const StretchRules &rules)
+// How much of its tint a pixel keeps: none when it has the paper's, all when it differs clearly.
+float TintKept(const uchar *pixel, int brightest, const cv::Vec3b &paper)
 {
-    for (int x = 0; x < columns; x++) {
-        const bool isAtBorder = x < inner.start || x >= inner.end;
-        target[x] =
-            static_cast<uchar>(BrightenPixel(gains[light[x]][source[x]], true, isAtBorder, rules));
-    }
+    constexpr int noise = 24, clear = 48; // of 255; a sharp limit would speckle soft tints
+    int difference = 0;
+    for (int i = 0; i < 3; i++)
+        difference = std::max(difference, std::abs(pixel[i] * 255 - paper[i] * brightest));
+    if (difference <= noise * brightest)
+        return 0;
+    return std::min(1.0f, (static_cast<float>(difference) / brightest - noise) / (clear - noise));
 }
 
 // Scales all channels by the same factor, so that hue and saturation stay.
 void StretchColourRow(const uchar *source, const uchar *light, uchar *target, int columns,
-                      const cv::Range &inner, const GainTable &gains, const StretchRules &rules)
+                      const GainTable &gains, const Whitening &whitening)
 {
     for (int x = 0; x < columns; x++, source += 3, target += 3) {
         const int brightest = std::max({source[0], source[1], source[2]});
-        const int darkest = std::min({source[0], source[1], source[2]});
-        const bool isPale = IsPale(brightest, darkest);
-        const bool isAtBorder = x < inner.start || x >= inner.end;
-        const int value = BrightenPixel(gains[light[x]][brightest], isPale, isAtBorder, rules);
-        if (rules.isDocument && isPale && value >= rules.whiteLevel - 20) {
+        const int value = gains[light[x]][brightest];
+        const float kept =
+            value >= whitening.darkest ? TintKept(source, brightest, whitening.paper) : 1;
+        if (kept == 0) {
             target[0] = target[1] = target[2] = static_cast<uchar>(value);
             continue;
         }
-        const float factor = brightest ? static_cast<float>(value) / brightest : 0;
+        const float factor = brightest ? kept * value / brightest : 0;
+        const float white = (1 - kept) * value + 0.5f;
         for (int i = 0; i < 3; i++)
-            target[i] = static_cast<uchar>(source[i] * factor + 0.5f);
+            target[i] = static_cast<uchar>(source[i] * factor + white);
     }
 }
 
-cv::Mat Stretch(const cv::Mat &source, const cv::Mat &light, const StretchRules &rules)
+cv::Mat Stretch(const cv::Mat &source, const cv::Mat &light, int whiteLevel,
+                const Whitening &whitening)
 {
-    const GainTable gains = MakeGains(rules.whiteLevel);
-    const int sideBand = static_cast<int>(source.cols * borderBand);
-    const int topBand = static_cast<int>(source.rows * borderBand);
+    const GainTable gains = MakeGains(whiteLevel);
     cv::Mat target(source.size(), source.type());
-    const auto stretchRow = source.channels() == 1 ? StretchGrayRow : StretchColourRow;
     for (int y = 0; y < source.rows; y++) {
-        const bool isAtBorder = y < topBand || y >= source.rows - topBand;
-        const cv::Range inner =
-            isAtBorder ? cv::Range(0, 0) : cv::Range(sideBand, source.cols - sideBand);
-        stretchRow(source.ptr(y), light.ptr(y), target.ptr(y), source.cols, inner, gains, rules);
+        const uchar *from = source.ptr(y), *paper = light.ptr(y);
+        if (source.channels() > 1)
+            StretchColourRow(from, paper, target.ptr(y), source.cols, gains, whitening);
+        else
+            for (int x = 0; x < source.cols; x++)
+                target.ptr(y)[x] = gains[paper[x]][from[x]];
     }
     return target;
 }
@@ -102,9 +99,11 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
         destination = source;
     if (IsEmptyPicture(source) || (source.type() != CV_8UC1 && source.type() != CV_8UC3))
         return false;
-    const cv::Mat light = MeasurePaperLight(source, gridWidth, minPaperMean, pageType);
-    if (light.empty())
+    const PaperLight light = MeasurePaperLight(source, gridWidth, minPaperMean, pageType);
+    if (light.brightness.empty())
         return false;
-    destination = Stretch(source, light, {whiteLevel, pageType == ePageDocument});
+    const bool isDocument = pageType == ePageDocument;
+    destination = Stretch(source, light.brightness, whiteLevel,
+                          isDocument ? WhitenDocument(light.colour, whiteLevel) : Whitening());
     return true;
 }

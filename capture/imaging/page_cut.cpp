@@ -1,6 +1,7 @@
 #include "capture/imaging/cut_page.h"
 
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/resample.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -14,7 +15,7 @@ namespace
 struct Sampling
 {
     cv::Size size;
-    cv::Matx23d toSource;
+    cv::Matx33d toSource;
 };
 
 // Turns by at most 45 degrees: a steeper rectangle comes out with width and height exchanged.
@@ -32,39 +33,8 @@ Sampling SampleUpright(const cv::RotatedRect &rect)
     const double c = std::cos(degrees * CV_PI / 180), s = std::sin(degrees * CV_PI / 180);
     return {size,
             {c, -s, rect.center.x - c * halfWidth + s * halfHeight, //
-             s, c, rect.center.y - s * halfWidth - c * halfHeight}};
-}
-
-// Narrows [first, last] to the steps at which start + slope * step lies in [0, max].
-void LimitSteps(double start, double slope, double max, double &first, double &last)
-{
-    constexpr double tolerance = 0.001; // of a pixel: rounding must not whiten a border
-    if (std::abs(slope) < 1e-12) {
-        if (start < -tolerance || start > max + tolerance)
-            last = first - 1;
-        return;
-    }
-    const double a = (-tolerance - start) / slope, b = (max + tolerance - start) / slope;
-    first = std::max(first, std::ceil(std::min(a, b)));
-    last = std::min(last, std::floor(std::max(a, b)));
-}
-
-void WhitenOutside(cv::Mat &output, const cv::Matx23d &toSource, cv::Size source)
-{
-    for (int y = 0; y < output.rows; y++) {
-        double first = 0, last = output.cols - 1;
-        LimitSteps(toSource(0, 1) * y + toSource(0, 2), toSource(0, 0), source.width - 1, first,
-                   last);
-        LimitSteps(toSource(1, 1) * y + toSource(1, 2), toSource(1, 0), source.height - 1, first,
-                   last);
-        cv::Mat row = output.row(y);
-        if (first > last) {
-            row.setTo(cv::Scalar::all(255));
-            continue;
-        }
-        row.colRange(0, static_cast<int>(first)).setTo(cv::Scalar::all(255));
-        row.colRange(static_cast<int>(last) + 1, output.cols).setTo(cv::Scalar::all(255));
-    }
+             s, c, rect.center.y - s * halfWidth - c * halfHeight,  //
+             0, 0, 1}};
 }
 
 // Cuts with the padding trimmed or added. Empty when the padding leaves nothing.
@@ -119,11 +89,7 @@ cv::Mat CCutPage::GetSubImage(const cv::Mat &source, const cv::RotatedRect &rect
     if (IsEmptyPicture(source) || !(rect.size.width >= 1 && rect.size.height >= 1))
         return {};
     const Sampling sampling = SampleUpright(rect);
-    cv::Mat output;
-    cv::warpAffine(source, output, sampling.toSource, sampling.size,
-                   cv::INTER_CUBIC | cv::WARP_INVERSE_MAP, cv::BORDER_REPLICATE);
-    WhitenOutside(output, sampling.toSource, source.size());
-    return output;
+    return Resample(source, sampling.toSource, sampling.size, 255);
 }
 
 cv::Mat CCutPage::GetSubImage(const cv::Mat &source, const std::vector<cv::Point2f> &corners)

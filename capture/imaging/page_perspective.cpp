@@ -2,6 +2,7 @@
 
 #include "capture/imaging/photographed_sheets.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/resample.h"
 #include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -234,6 +235,6 @@ bool CCutPage::CutRectangularPage(cv::Mat source, cv::Mat &result, double thresh
                                                          medianSize, kernelSize, padding, scale);
     if (transform.empty())
         return false;
-    cv::warpPerspective(source, result, transform, size, cv::INTER_CUBIC);
+    result = Straighten(source, transform, size);
     return true;
 }

@@ -5,7 +5,14 @@
 #include <opencv2/core.hpp>
 
 // How bright paper is, or would be, at every pixel of a page: lamps fall off towards the corners
-// and hands throw shadows. Measured on a grid that many cells wide. Empty when the paper is darker
-// than the minimum on average.
-cv::Mat MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMean,
-                          EPageType pageType);
+// and hands throw shadows.
+struct PaperLight
+{
+    cv::Mat brightness; // CV_8U
+    cv::Vec3b colour;   // of the paper, as if fully lit
+};
+
+// Measured on a grid that many cells wide. Empty when the picture shows no paper, or when that is
+// darker than the minimum on average.
+PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMean,
+                             EPageType pageType);

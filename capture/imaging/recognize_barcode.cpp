@@ -2,10 +2,10 @@
 
 #include "capture/imaging/code_merging.h"
 #include "capture/imaging/geometry.h"
+#include "capture/imaging/linear_codes.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/zbar_scan.h"
 
-#include <algorithm>
 #include <opencv2/imgproc.hpp>
 
 namespace
@@ -22,23 +22,6 @@ cv::Mat WithoutShadows(const cv::Mat &gray, int blockSize)
            darkestPaper * EstimateBackground(gray, {0.1, BackgroundSettings::Median, window, 0, 0});
 }
 
-bool LiesOnOneOf(const std::vector<ScannedCode> &codes, const ScannedCode &code)
-{
-    const cv::Rect place = cv::boundingRect(code.outline);
-    return std::any_of(codes.begin(), codes.end(), [&](const ScannedCode &other) {
-        return !(place & cv::boundingRect(other.outline)).empty();
-    });
-}
-
-// In black and white thin bars lose their width, and one check digit lets many a wrong number pass.
-bool IsThinRetailCode(const ScannedCode &code)
-{
-    constexpr int shortest = 240; // pixels, for 95 modules
-    const cv::Rect box = cv::boundingRect(code.outline);
-    return (code.name.compare(0, 3, "EAN") == 0 || code.name.compare(0, 3, "UPC") == 0) &&
-           std::max(box.width, box.height) < shortest;
-}
-
 } // namespace
 
 bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &image,
@@ -49,22 +32,18 @@ bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &imag
         return false;
     // Each reader sees codes that the others miss.
     const bool wasRead = ZXingBarcode(image, codes);
-    std::vector<ScannedCode> found, more;
-    if (!ScanWithZBar(alreadyBinarized ? ToGrayBlueHeavy(image) : ToGray(image), CodeKinds::All,
-                      found))
+    const cv::Mat gray = alreadyBinarized ? ToGrayBlueHeavy(image) : ToGray(image);
+    AddUnseen(codes, ReadLinearCodes(gray));
+    // Black and white brings out small QR codes and what lies under a shadow.
+    std::vector<ScannedCode> found;
+    if (!ScanWithZBar(alreadyBinarized ? gray : WithoutShadows(gray, m_blockSize),
+                      CodeKinds::QrOnly, found))
         return wasRead;
     AddUnseen(codes, found);
-    if (alreadyBinarized)
-        return true;
-    // Black and white brings out QR codes in large pictures and what lies under a shadow. Where the
-    // gray picture has shown a code, that reading holds: thin bars lose width in black and white.
-    ScanWithZBar(WithoutShadows(ToGray(image), m_blockSize), CodeKinds::All, more);
-    more.erase(std::remove_if(more.begin(), more.end(),
-                              [&](const ScannedCode &code) {
-                                  return LiesOnOneOf(found, code) || IsThinRetailCode(code);
-                              }),
-               more.end());
-    AddUnseen(codes, more);
+    if (codes.empty() && !alreadyBinarized) { // pale codes are no darker than a shadow
+        ScanWithZBar(gray, CodeKinds::QrOnly, found);
+        AddUnseen(codes, found);
+    }
     return true;
 }
 

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 namespace
 {
@@ -49,6 +50,60 @@ SheetEdge EdgeAt(const StraightLine &line, const Border &border, double scale)
             std::max(last, 0.0) / scale};
 }
 
+int BrightnessOf(const cv::Vec3b &colour)
+{
+    return *std::max_element(colour.val, colour.val + 3);
+}
+
+bool IsLike(const cv::Vec3b &a, const cv::Vec3b &b)
+{
+    constexpr double tolerance = 0.15;
+    const double limit = 8 + tolerance * BrightnessOf(b);
+    for (int i = 0; i < 3; i++)
+        if (std::abs(a[i] - b[i]) > limit)
+            return false;
+    return true;
+}
+
+// The colours of a picture from one place of a border inwards.
+std::vector<cv::Vec3b> Profile(const cv::Mat &picture, const Border &border, double position,
+                               int depth)
+{
+    std::vector<cv::Vec3b> colours;
+    for (int i = 0; i < depth; i++) {
+        const cv::Point pixel =
+            border.corner + border.along * position + border.inwards * (i + 0.5);
+        if (!cv::Rect({}, picture.size()).contains(pixel))
+            break;
+        colours.push_back(picture.at<cv::Vec3b>(pixel));
+    }
+    return colours;
+}
+
+// Whether the sheet's paper shows between the border and the edge: then that is a frame or a rule
+// printed near the sheet's own edge.
+bool HasPaperOutside(const cv::Mat &small, const SheetEdge &edge, const Border &border,
+                     double scale)
+{
+    constexpr int step = 4, inside = 20; // pixels
+    constexpr double most = 0.3;
+    const auto isDarker = [](const cv::Vec3b &a, const cv::Vec3b &b) {
+        return BrightnessOf(a) < BrightnessOf(b);
+    };
+    int paper = 0, all = 0;
+    for (int position = step; position < border.length - step; position += step) {
+        const int depth = cvRound(edge.DepthAt(position / border.length) * scale);
+        const std::vector<cv::Vec3b> profile = Profile(small, border, position, depth + inside);
+        if (static_cast<int>(profile.size()) <= depth + 1)
+            continue;
+        const cv::Vec3b sheet =
+            *std::max_element(profile.begin() + depth + 1, profile.end(), isDarker);
+        for (int i = 0; i < depth - 1; i++, all++)
+            paper += IsLike(profile[static_cast<size_t>(i)], sheet);
+    }
+    return paper > most * all;
+}
+
 } // namespace
 
 std::array<SheetEdge, 4> FindSheetEdges(const cv::Mat &cut)
@@ -67,11 +122,15 @@ std::array<SheetEdge, 4> FindSheetEdges(const cv::Mat &cut)
                                          {{near, bottom}, {1, 0}, {0, -1}, width, height},
                                          {{near, near}, {0, 1}, {1, 0}, height, width},
                                          {{right, near}, {0, 1}, {-1, 0}, height, width}}};
+    cv::Mat colours = roomy;
+    if (roomy.channels() == 1)
+        cv::cvtColor(roomy, colours, cv::COLOR_GRAY2BGR);
     std::array<double, 4> strongest{};
     for (const StraightLine &line : LineFinder(roomy).Find(60))
         for (size_t i = 0; i < 4; i++) {
             const SheetEdge edge = EdgeAt(line, borders[i], scale);
-            if (!edge.wasFound || line.Strength() <= strongest[i])
+            if (!edge.wasFound || line.Strength() <= strongest[i] ||
+                HasPaperOutside(colours, edge, borders[i], scale))
                 continue;
             strongest[i] = line.Strength();
             edges[i] = edge;

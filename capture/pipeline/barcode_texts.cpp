@@ -1,6 +1,7 @@
 #include "capture/pipeline/barcode_texts.h"
 
 #include "capture/imaging/recognize_barcode.h"
+#include "common/east_asian_text.h"
 
 #include <QTextCodec>
 
@@ -10,8 +11,9 @@ QString DecodeBarcodeText(const std::string &bytes)
     QTextCodec::ConverterState state;
     const QString text = QTextCodec::codecForName("UTF-8")->toUnicode(bytes.data(), size, &state);
     const bool complete = state.invalidChars == 0 && state.remainingChars == 0;
-    const QTextCodec *chinese = QTextCodec::codecForName("GB18030");
-    return complete || !chinese ? text : chinese->toUnicode(bytes.data(), size);
+    const QTextCodec *eastAsian =
+        QTextCodec::codecForName(LooksJapanese(bytes) ? "Shift-JIS" : "GB18030");
+    return complete || !eastAsian ? text : eastAsian->toUnicode(bytes.data(), size);
 }
 
 QStringList ReadBarcodeTexts(cv::Mat picture, bool blackAndWhite)

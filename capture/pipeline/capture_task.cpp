@@ -87,8 +87,8 @@ void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
         return;
     }
     std::vector<Draft> drafts;
-    for (cv::Mat &picture : m_pictures)
-        drafts.push_back(MakeDraft(picture));
+    for (size_t i = 0; i < m_pictures.size(); ++i)
+        drafts.push_back(MakeDraft(i));
     if (turn)
         turn->Wait();
     for (size_t i = 0; i < m_pictures.size(); ++i)
@@ -175,7 +175,7 @@ void CaptureTask::ImprovePages(cv::Size frame)
         });
     if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
         ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
-    if (!m_failed && m_order.rule.cutType != CUT_BOOK && m_order.rule.colorMode != BLACK_AND_WHITE)
+    if (!m_failed && m_order.rule.cutType != CUT_BOOK)
         CleanPages();
 
     const FrameSize wanted = m_order.press.size.value_or(FrameSize());
@@ -189,6 +189,7 @@ void CaptureTask::ImprovePages(cv::Size frame)
         LogWarning("can not get resolution");
     }
 
+    m_readable = m_pictures;
     // Flattening a book makes it black and white by itself.
     if (!m_failed && (m_order.rule.cutType != CUT_BOOK || m_order.rule.colorMode == GRAY))
         ForEachPicture("SetImageColorMode", [this](cv::Mat &picture, cv::Mat &result) {
@@ -217,11 +218,13 @@ void CaptureTask::CleanPages()
     });
 }
 
-CaptureTask::Draft CaptureTask::MakeDraft(cv::Mat &picture)
+CaptureTask::Draft CaptureTask::MakeDraft(size_t index)
 {
     Draft draft;
+    cv::Mat &picture = m_pictures[index];
     if (m_order.rule.readBarcodes && !m_failed)
-        Guarded("ReadBarcodes", [&] { draft.codes = ReadBarcodes(picture); });
+        Guarded("ReadBarcodes", [&] { draft.codes = ReadBarcodes(m_readable[index]); });
+    m_readable[index].release();
     // Text recognition reads the page without its watermark.
     if (m_order.ReadsText() && !m_failed)
         Guarded("SaveOcrCopy", [&] { draft.ocrCopy = SaveOcrCopy(picture); });
@@ -253,9 +256,10 @@ std::unique_ptr<SafeFile> CaptureTask::WriteHidden(cv::Mat &picture)
     return written ? std::move(file) : nullptr;
 }
 
-QStringList CaptureTask::ReadBarcodes(cv::Mat &picture)
+QStringList CaptureTask::ReadBarcodes(const cv::Mat &picture)
 {
-    const bool blackAndWhite = m_order.rule.colorMode == BLACK_AND_WHITE;
+    const bool blackAndWhite =
+        m_order.rule.colorMode == BLACK_AND_WHITE && m_order.rule.cutType == CUT_BOOK;
     QStringList codes = ReadBarcodeTexts(picture, blackAndWhite);
     cv::Mat binary;
     if (codes.isEmpty() && m_order.rule.colorMode == COLOR &&

@@ -54,9 +54,9 @@ private:
     void CleanPages();
     void ForEachPicture(const char *name, const Step &step);
 
-    Draft MakeDraft(cv::Mat &picture);
+    Draft MakeDraft(size_t index);
     std::unique_ptr<SafeFile> WriteHidden(cv::Mat &picture);
-    QStringList ReadBarcodes(cv::Mat &picture);
+    QStringList ReadBarcodes(const cv::Mat &picture);
     void AddWatermark(cv::Mat &picture);
     bool SavePicture(cv::Mat &picture, int index, const Draft &draft); // false: nothing was saved
     OutputName NameDraft(const cv::Mat &picture, int index, const Draft &draft);
@@ -73,4 +73,5 @@ private:
     bool m_failed = false; // the frame couldn't be cut as the rule asks, and is kept whole
     QString m_failure;     // why the last file couldn't be written, if the operator can mend it
     std::vector<cv::Mat> m_pictures;
+    std::vector<cv::Mat> m_readable; // the same before black and white: thin bars don't survive it
 };

@@ -7,6 +7,7 @@
 #include "capture/imaging/geometry.h"
 #include "capture/imaging/image_process.h"
 #include "capture/imaging/page_search.h"
+#include "capture/imaging/resample.h"
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/mat_progress.h"
 #include "capture/pipeline/rapid_json_tool.h"
@@ -80,7 +81,7 @@ cv::Mat CutPageOut(const cv::Mat &source, const cv::RotatedRect &rect, const Rul
         cv::Size size;
         const cv::Mat transform = PageSearch::Perspective(source, rect, size, rule.padding);
         if (!transform.empty() && !size.empty())
-            cv::warpPerspective(source, page, transform, size, cv::INTER_CUBIC);
+            page = Straighten(source, transform, size);
         return page;
     }
     page = CCutPage().GetSubImage(source, rect);
@@ -174,6 +175,9 @@ void FinishPicture(cv::Mat &picture, const Rule &rule)
 {
     const bool wasCut = rule.cut == AUTOMATIC || rule.cut == CUSTOM;
     cv::Mat result;
+    if (rule.IsQuarterTurn() && rule.cut != CUSTOM) // those were turned when they were cut
+        picture = RotateImage(picture, rule.rotate);
+    // Cards as they lie now: nothing may turn them again.
     if (rule.turnCards && wasCut && CMatPro::CorrectIDCardDirection(picture, result))
         picture = result;
     if (rule.removeBlackEdge && wasCut) {
@@ -188,8 +192,6 @@ void FinishPicture(cv::Mat &picture, const Rule &rule)
             CMatPro::EnhanceRChannel(result);
         picture = result;
     }
-    if (rule.IsQuarterTurn() && rule.cut != CUSTOM)
-        picture = RotateImage(picture, rule.rotate);
     const bool mayRecolor = rule.cut != FACES && (rule.cut != BOOK || rule.color == GRAY);
     if (mayRecolor && CMatPro::MakeColorMode(picture, result, rule.color))
         picture = result;

@@ -14,11 +14,7 @@ bool ReduceShadow(const cv::Mat &picture, cv::Mat &result, int colorMode, EPageT
         LogError("empty mat input.");
         return false;
     }
-    if (colorMode == BLACK_AND_WHITE) {
-        result = picture;
-        return true;
-    }
-    if (colorMode != COLOR && colorMode != GRAY)
+    if (colorMode < COLOR || colorMode > BLACK_AND_WHITE)
         return false;
     cv::Mat source = picture;
     return CImageProcess().GrayStretchEx(source, result, 200, 255, 90, pageType);

@@ -4,9 +4,9 @@
 #include "capture/base/settings.h"
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/page_search.h"
+#include "capture/imaging/resample.h"
 
 #include <QCoreApplication>
-#include <opencv2/imgproc.hpp>
 
 namespace
 {
@@ -26,7 +26,7 @@ cv::Mat CutWithPerspective(const cv::Mat &frame, int trim)
     const cv::Mat transform = PageSearch::Perspective(frame, rect, size, trim);
     cv::Mat page;
     if (!transform.empty() && !size.empty())
-        cv::warpPerspective(frame, page, transform, size, cv::INTER_CUBIC);
+        page = Straighten(frame, transform, size);
     return page;
 }
 

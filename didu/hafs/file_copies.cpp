@@ -3,6 +3,7 @@
 #include "didu/hafs/copies.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <memory>
 
 namespace
@@ -86,8 +87,11 @@ unsigned long Finish(HiddenFile &target, unsigned long result)
 
 unsigned long CopyFile(int device, const HostPath &from, const HiddenPath &to)
 {
+    std::error_code error;
+    if (!std::filesystem::is_regular_file(std::filesystem::u8path(from), error))
+        return HAFS_HOST_FILE_NOT_FOUND; // a pipe would hold us up
     const std::unique_ptr<FILE, int (*)(FILE *)> source(pal_fopen(from.c_str(), "rb"), fclose);
-    if (!source || pal_stat_isdir(from.c_str()))
+    if (!source)
         return HAFS_HOST_FILE_NOT_FOUND;
     HiddenFile target(device, to, HAFS_OPEN_CREATE);
     if (target.Error())
@@ -97,7 +101,7 @@ unsigned long CopyFile(int device, const HostPath &from, const HiddenPath &to)
 
 unsigned long CopyFile(int device, const HiddenPath &from, const HostPath &to)
 {
-    HiddenFile source(device, from, HAFS_OPEN_EXISTING);
+    HiddenFile source(device, from, HAFS_OPEN_READ_ONLY);
     if (source.Error())
         return source.Error();
     SafeFile target(to);
@@ -114,7 +118,7 @@ unsigned long CopyFile(int device, const HiddenPath &from, const HostPath &to)
 
 unsigned long CopyFile(int device, const HiddenPath &from, const HiddenPath &to)
 {
-    HiddenFile source(device, from, HAFS_OPEN_EXISTING);
+    HiddenFile source(device, from, HAFS_OPEN_READ_ONLY);
     if (source.Error())
         return source.Error();
     HiddenFile target(device, to, HAFS_OPEN_CREATE);

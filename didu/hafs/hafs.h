@@ -77,7 +77,8 @@ unsigned long HAFS_GetBlockSize(int device, unsigned long *bytes);
 
 /* ---- Files ---- */
 
-#define HAFS_OPEN_EXISTING 1ul
+#define HAFS_OPEN_EXISTING 0ul
+#define HAFS_OPEN_READ_ONLY 1ul
 #define HAFS_OPEN_CREATE 0x800000ul
 
 #define HAFS_FROM_START 1ul

@@ -109,12 +109,12 @@ Command &Command::Number(uint32_t value)
     return Bytes(bytes, sizeof bytes);
 }
 
-Command &Command::Name(const std::string &name)
+Command &Command::Name(std::string_view name)
 {
     return Byte(static_cast<uint32_t>(name.size())).Bytes(name.data(), name.size());
 }
 
-Command &Command::LongText(const std::string &text)
+Command &Command::LongText(std::string_view text)
 {
     return Number(static_cast<uint32_t>(text.size())).Bytes(text.data(), text.size());
 }

@@ -5,6 +5,7 @@
 #include "didu/transport/keylink.h"
 
 #include <string>
+#include <string_view>
 
 // A command on its way to a key: its code, and a payload that is built piece by piece.
 class Command
@@ -19,8 +20,8 @@ public:
     Command &Byte(uint32_t value);
     Command &Number(uint32_t value); // 32 bits, little-endian
     Command &Bytes(const void *data, size_t length);
-    Command &Name(const std::string &name);     // after its length in one byte
-    Command &LongText(const std::string &text); // after its length in four
+    Command &Name(std::string_view name);     // after its length in one byte
+    Command &LongText(std::string_view text); // after its length in four
 
     uint16_t Code() const { return m_code; }
     const uint8_t *Payload() const { return m_data; }

@@ -133,7 +133,7 @@ int FRDetection(unsigned char *picture, int size, unsigned char *reply, int repl
         const std::vector<cv::Rect> faces = engine.FindFaces(image);
         size_t count = faces.size();
         std::string text = MakeReply(faces, count);
-        while (count > 0 && int(text.size()) >= replySize)
+        while (count > 1 && int(text.size()) >= replySize)
             text = MakeReply(faces, --count);
         if (int(text.size()) >= replySize)
             return int(FR_BAD_ARGUMENT);

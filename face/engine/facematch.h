@@ -31,7 +31,8 @@ int FRUnInitAL();
 
 // Writes a text that ends with a zero, with at most that many bytes, as
 //     {"hasface":"1","faceRect":[{"x":"10","y":"20","width":"50","height":"60"}]}
-// The largest faces come first; when the reply can't hold all, the smallest are left out.
+// The largest faces come first; when the reply can't hold all, the smallest are left out, but not
+// the last.
 int FRDetection(unsigned char *picture, int size, unsigned char *reply, int replySize);
 
 // A feature has GetFeatureLength bytes. It is that of the best face, or of the one in the

@@ -83,7 +83,10 @@ public:
     // The newest frame as the camera sent it. False when the slot isn't open or its camera has
     // gone; true with length 0 before the first frame.
     virtual bool GetFrameData(int slot, ImageBuffer &frame) = 0;
-    // The newest frame as BGR pixels in the slot's current size.
+    // The same, and the slot's size as it was chosen for this frame: larger than the frame where
+    // the camera's pictures are to be enlarged.
+    virtual bool GetFrameData(int slot, ImageBuffer &frame, tagResolution &size) = 0;
+    // The newest frame as BGR pixels in the slot's size.
     virtual bool GetImageData(int slot, ImageBuffer &image, float &scale) = 0;
 
     virtual bool SetProperty(int slot, int property, bool automatic, std::string value) = 0;

@@ -244,6 +244,18 @@ bool CVideoManagerV4L2::GetFrameData(int slot, ImageBuffer &frame)
     return device && device->GetFrameData(frame);
 }
 
+// A device keeps its size as long as it lives: both are looked up in one go.
+bool CVideoManagerV4L2::GetFrameData(int slot, ImageBuffer &frame, tagResolution &size)
+{
+    if (!IsSlot(slot))
+        return false;
+    QReadLocker lock(&m_lock[slot]);
+    const std::shared_ptr<CUVCInput> device = m_pDevice[slot];
+    size = m_deviceInfo[slot].m_currentResolution;
+    lock.unlock();
+    return device && device->GetFrameData(frame);
+}
+
 bool CVideoManagerV4L2::GetFrameTime(int slot, timeval &taken)
 {
     const std::shared_ptr<CUVCInput> device = Device(slot);
@@ -258,7 +270,8 @@ bool CVideoManagerV4L2::WaitForFrame(int slot, const timeval &after, int timeout
 
 bool CVideoManagerV4L2::GetImageData(int slot, ImageBuffer &image, float &scale)
 {
-    if (!GetFrameData(slot, image))
+    tagResolution size;
+    if (!GetFrameData(slot, image, size))
         return false;
     scale = 1.0f;
     if (image.length == 0)
@@ -268,8 +281,8 @@ bool CVideoManagerV4L2::GetImageData(int slot, ImageBuffer &image, float &scale)
         image = ImageBuffer();
         return false;
     }
-    int width = 0, height = 0, widthInUse = image.width;
-    GetResolution(slot, width, height);
+    const int width = size.m_iWidth, height = size.m_iHeight;
+    int widthInUse = image.width;
     if (width > 0 && height > 0 && (width != image.width || height != image.height)) {
         cv::resize(picture, picture, {width, height}, 0, 0, cv::INTER_LINEAR);
         widthInUse = width;

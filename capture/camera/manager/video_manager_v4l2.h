@@ -25,6 +25,7 @@ public:
     void ConfigCameraFilter(int slot) override;
     int SetResolution(int slot, int &width, int &height, bool isStopgap) override;
     bool GetFrameData(int slot, ImageBuffer &frame) override;
+    bool GetFrameData(int slot, ImageBuffer &frame, tagResolution &size) override;
     bool GetImageData(int slot, ImageBuffer &image, float &scale) override;
     bool SetProperty(int slot, int property, bool automatic, std::string value) override;
     int GetStreamingStatus(int slot) override;

@@ -69,6 +69,25 @@ TEST(BarcodeTest, ThinTurnedBarsAreNotMisread)
     EXPECT_THAT(codes, ElementsAre("EAN-13", "6900001425557"));
 }
 
+// A straight line through a turned code misses some of its bars, and reads others as a shorter
+// code.
+TEST(BarcodeTest, ReadsLinearCodesHoweverTheyAreTurned)
+{
+    const std::string longNumber = "12345678901231";
+    for (const double angle : {20, 45, 70, 90, 155}) {
+        cv::Mat page = Paper();
+        Paste(page, DrawEan13(kEan, 2, 60), {580, 300});
+        Paste(page, DrawLinearCode("ITF", longNumber, 2, 60), {540, 460});
+        const cv::Mat turn = cv::getRotationMatrix2D({700, 450}, angle, 1);
+        cv::warpAffine(page, page, turn, page.size(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+        cv::Mat photo = Photographed(page);
+        std::vector<std::string> codes;
+        CRecognizeBarcode().Recognize(codes, photo, false);
+        EXPECT_THAT(codes, testing::UnorderedElementsAre("EAN-13", kEan, "I2/5", longNumber))
+            << "turned by " << angle;
+    }
+}
+
 TEST(BarcodeTest, FindsASmallQrCodeOnALargePage)
 {
     cv::Mat page(2448, 3264, CV_8UC3, cv::Scalar::all(230));

@@ -125,3 +125,21 @@ TEST(BlackEdges, PrintUpToTheEdgeStays)
         EXPECT_LT(cv::countNonZero(changed > 20), 0.0005 * changed.total()) << pageType;
     }
 }
+
+// A frame near the edge is darker and straighter than the strip of desk beside the paper.
+TEST(BlackEdges, GoAndFramesStay)
+{
+    cv::Mat page(1400, 1000, CV_8UC3, cv::Scalar::all(230));
+    cv::rectangle(page, {30, 30}, {970, 1370}, cv::Scalar(110, 40, 20), 12);
+    const cv::Mat sheet = page.clone();
+    const std::vector<cv::Point> wedge{{0, 0}, {999, 0}, {999, 12}, {0, 3}};
+    cv::fillConvexPoly(page, wedge, cv::Scalar::all(60));
+    for (EPageType pageType : {ePageDocument, ePageColor}) {
+        cv::Mat clean = page.clone();
+        ASSERT_TRUE(CCutPage().PadBlackEdgeRegion(clean, false, 0.02f, 21, pageType));
+        cv::Mat changed;
+        cv::absdiff(clean, sheet, changed);
+        cv::cvtColor(changed, changed, cv::COLOR_BGR2GRAY);
+        EXPECT_LT(cv::countNonZero(changed > 20), 20) << pageType;
+    }
+}

@@ -106,7 +106,7 @@ TEST(BookTest, LinesOfASpreadComeOutStraight)
         ASSERT_EQ(pages.size(), 2u) << seed;
         const double expected = settings.fill * settings.frame.width / 2;
         for (const cv::Mat &page : pages) {
-            EXPECT_NEAR(page.cols, expected - 20, 20) << seed; // cut in the gutter
+            EXPECT_NEAR(page.cols, expected - 20, 0.025 * expected) << seed;
             EXPECT_LT(BendOfRows(page), withPicture ? 2.0 : 1.0) << seed;
         }
     }
@@ -210,4 +210,56 @@ TEST(BookTest, NoGrayBandIsLeftAtTheSpine)
     const int band = pages[0].cols / 20;
     const cv::Mat atSpine = pages[0].colRange(pages[0].cols - band, pages[0].cols - 5);
     EXPECT_GT(cv::mean(atSpine.rowRange(atSpine.rows / 4, atSpine.rows * 3 / 4))[1], 235);
+}
+
+// One page alone, or both of them cut across their text, would pass for a success.
+TEST(BookTest, ABookThatIsCutOffOrLiesOnItsSideStaysAPhotograph)
+{
+    const cv::Mat photo = PhotographSpread(Print(1, false), Print(2, true), Lying(3));
+    cv::Mat turned;
+    cv::rotate(photo, turned, cv::ROTATE_90_CLOCKWISE);
+    const int columns = photo.cols;
+    for (const cv::Mat &doubtful : {photo.colRange(0, columns * 3 / 4).clone(),
+                                    photo.colRange(columns * 3 / 10, columns).clone(), turned}) {
+        std::vector<cv::Mat> pages;
+        EXPECT_FALSE(CDewarpImage().DewarpImage(doubtful, pages, 20, false, false))
+            << doubtful.size();
+    }
+}
+
+TEST(BookTest, TheMarginIsTrimmedOffBothSides)
+{
+    const cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), Lying(3));
+    std::vector<int> widths;
+    for (const int margin : {-10, 0, 20}) {
+        cv::Mat flat;
+        ASSERT_TRUE(CDewarpImage().DewarpImage(photo, flat, margin, false, false));
+        widths.push_back(flat.cols);
+    }
+    EXPECT_EQ(widths[0], widths[1] + 20);
+    EXPECT_EQ(widths[2], widths[1] - 40);
+}
+
+// The light is evened out beside the spine, and coloured paper is no shadow: neither may cost
+// print.
+TEST(BookTest, LinesAtTheSpineAndColouredPaperAreKept)
+{
+    cv::Mat framed = Print(1, false), coloured;
+    cv::line(framed, {1320, 100}, {1320, 1900}, cv::Scalar::all(30), 12);
+    cv::multiply(Print(2, false), cv::Scalar(0.8, 0.75, 1), coloured);
+    const cv::Mat photo = PhotographSpread(framed, coloured, Lying(3));
+    std::vector<cv::Mat> pages;
+    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, pages, 20, true, false));
+    ASSERT_EQ(pages.size(), 2u);
+
+    const cv::Rect middle(0, pages[0].rows / 4, pages[0].cols, pages[0].rows / 2);
+    cv::Mat columns;
+    cv::reduce(pages[0](middle).colRange(pages[0].cols * 9 / 10, pages[0].cols), columns, 0,
+               cv::REDUCE_AVG);
+    double darkest = 255;
+    cv::minMaxLoc(columns.reshape(1), &darkest);
+    EXPECT_LT(darkest, 120) << "the frame's line";
+
+    const cv::Scalar margin = cv::mean(pages[1].colRange(pages[1].cols * 96 / 100, pages[1].cols));
+    EXPECT_GT(margin[2] - margin[1], 30) << "the paper's colour, up to the edge";
 }

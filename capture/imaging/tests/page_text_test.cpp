@@ -128,3 +128,54 @@ TEST(ShadowRemoval, LeavesNoGhostAndNoPictureBlank)
         EXPECT_GT(darkest, 245) << pageType;
     }
 }
+
+// The lines of squared paper part it into little boxes, and pencil is hardly darker than they are.
+TEST(ShadowRemoval, KeepsPencilOnSquaredPaper)
+{
+    constexpr int square = 44;
+    cv::Mat page(1600, 1200, CV_8UC3, cv::Scalar::all(240));
+    for (int i = square; i < page.rows; i += square) {
+        page.rowRange(i, i + 2).setTo(cv::Scalar::all(185));
+        if (i < page.cols)
+            page.colRange(i, i + 2).setTo(cv::Scalar::all(185));
+    }
+    const cv::Mat paper = page.clone();
+    for (int y = 6 * square; y < page.rows - 4 * square; y += 2 * square)
+        cv::putText(page, "where the license applies", {100, y - 8}, cv::FONT_HERSHEY_SIMPLEX, 1.1,
+                    cv::Scalar::all(150), 2, cv::LINE_AA);
+    const cv::Mat pencil = (paper - page) > 60;
+    for (int x = 0; x < page.cols; x++) // the lamp stands at the left
+        page.col(x) *= 1 - 0.4 * x / page.cols;
+    cv::Mat result;
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
+    cv::Mat isPencil;
+    cv::extractChannel(pencil, isPencil, 0);
+    EXPECT_LT(cv::mean(result, isPencil)[0], 190);
+    EXPECT_GT(cv::mean(result, ~isPencil)[0], 245);
+}
+
+// A phone or a head throws a shadow that lies within the page, here on yellow paper.
+TEST(ShadowRemoval, ReachesShadowsWithinThePage)
+{
+    const Print print = PrintPage({});
+    cv::Mat light(print.picture.size(), CV_8UC3, cv::Scalar(140, 215, 230)), page, result;
+    cv::ellipse(light, {800, 1000}, {450, 300}, 20, 0, 360, cv::Scalar(60, 92, 99), cv::FILLED);
+    cv::GaussianBlur(light, light, {0, 0}, 2);
+    cv::multiply(print.picture, light, page, 1.0 / 255);
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageColor));
+    cv::Mat isPaper;
+    cv::cvtColor(print.picture, isPaper, cv::COLOR_BGR2GRAY);
+    cv::erode(isPaper > 250, isPaper, cv::Mat::ones(5, 5, CV_8U)); // not the blur beside letters
+    cv::extractChannel(result, result, 2);
+    EXPECT_LT(cv::countNonZero((result < 235) & isPaper), 0.001 * isPaper.total());
+    EXPECT_GT(cv::countNonZero((result < 128)(cv::Rect(350, 700, 900, 600))), 20000);
+}
+
+// What shows no paper has no shadow to remove, but colours to lose.
+TEST(ShadowRemoval, LeavesPhotographsAlone)
+{
+    cv::Mat photograph(12, 9, CV_8UC3), result;
+    cv::RNG(3).fill(photograph, cv::RNG::UNIFORM, 20, 220);
+    cv::resize(photograph, photograph, {900, 1200}, 0, 0, cv::INTER_CUBIC);
+    EXPECT_FALSE(CImageProcess().GrayStretchEx(photograph, result, 200, 255, 90, ePageColor));
+}

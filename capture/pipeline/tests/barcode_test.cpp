@@ -52,9 +52,26 @@ TEST(Barcode, NamesThePictureAndKeepsTheTextsWhole)
     EXPECT_EQ(ReadWhole(folder / "4006381333931.txt"), "somebody's notes");
 }
 
-TEST(Barcode, DecodesUtf8AndChineseText)
+TEST(Barcode, ThinBarsAreReadThoughThePageIsSavedInBlackAndWhite)
+{
+    cv::Mat page(900, 1200, CV_8UC3, cv::Scalar::all(230));
+    cv::cvtColor(DrawEan13("4006381333931", 2, 120), page(cv::Rect(300, 300, 238, 168)),
+                 cv::COLOR_GRAY2BGR);
+    const cv::Mat turn = cv::getRotationMatrix2D({400, 380}, 7, 0.85);
+    cv::warpAffine(page, page, turn, page.size(), cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    cv::GaussianBlur(page, page, {}, 0.8);
+    TemporaryFolder folder;
+    QJsonObject rule = BarcodeRule(folder);
+    rule["SetColorMode"] = 2;
+    const OneTaskPicture saved = TaskRunner(1).Capture(page, rule);
+    ASSERT_EQ(saved.listPictures.size(), 1);
+    EXPECT_EQ(saved.listPictures[0].strFile.toStdString(), folder / "4006381333931.jpg");
+}
+
+TEST(Barcode, DecodesUtf8ChineseAndJapaneseText)
 {
     const QString text = QString::fromUtf8("证件 12");
     EXPECT_EQ(DecodeBarcodeText(text.toUtf8().toStdString()), text);
     EXPECT_EQ(DecodeBarcodeText("\xD6\xA4\xBC\xFE 12"), text); // GB18030
+    EXPECT_EQ(DecodeBarcodeText("\x93\x8C\x8B\x9E\x82\xCC\x92\xAC"), QString::fromUtf8("東京の町"));
 }

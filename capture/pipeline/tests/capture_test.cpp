@@ -106,6 +106,28 @@ TEST(Capture, SetsCardsUprightHoweverThePreviewIsTurned)
         }
 }
 
+// In black and white the rim of a shadow would be a line across the page.
+TEST(Capture, TakesShadowsOffBlackAndWhitePagesToo)
+{
+    cv::Mat page(480, 640, CV_8UC3, cv::Scalar::all(220));
+    for (int y = 50; y < 450; y += 40)
+        cv::putText(page, "a line of the letter", {80, y}, cv::FONT_HERSHEY_SIMPLEX, 1,
+                    cv::Scalar::all(40), 2, cv::LINE_AA);
+    const std::vector<cv::Point> shadow{{0, 150}, {639, 300}, {639, 479}, {0, 479}};
+    cv::Mat light(page.size(), CV_8UC3, cv::Scalar::all(255));
+    cv::fillConvexPoly(light, shadow, cv::Scalar::all(120));
+    cv::multiply(page, light, page, 1.0 / 255);
+    TemporaryFolder folder;
+    TaskRunner runner;
+    const OneTaskPicture group = runner.Capture(
+        page, CaptureRule(folder.Path(), {{"SetColorMode", 2}, {"ReduceShadow", true}}));
+    const cv::Mat saved =
+        cv::imread(group.listPictures.value(0).strFile.toStdString(), cv::IMREAD_GRAYSCALE);
+    ASSERT_EQ(saved.size(), page.size());
+    EXPECT_EQ(cv::countNonZero(saved.colRange(500, 640) < 128), 0) << "nothing is written there";
+    EXPECT_GT(cv::countNonZero(saved.rowRange(350, 450) < 128), 1000);
+}
+
 // Other captures and the preview look at the same pixels.
 TEST(Capture, LeavesTheFramesPixelsAlone)
 {

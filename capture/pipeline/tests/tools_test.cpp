@@ -155,6 +155,23 @@ TEST(MatPro, FollowsARule)
     EXPECT_TRUE(Same(picture, before));
 }
 
+TEST(MatPro, SetsCardsUprightAfterTheyAreTurned)
+{
+    cv::Mat desk(1000, 1300, CV_8UC3, cv::Scalar(60, 55, 50));
+    cv::Mat card = desk(cv::Rect(200, 200, 856, 540));
+    card.setTo(cv::Scalar(250, 250, 250));
+    card(cv::Rect(80, 60, 130, 150)).setTo(cv::Scalar(0, 0, 255)); // its emblem
+    for (const char *angle : {"0", "90", "180", "270"}) {
+        const std::string text =
+            std::string(R"({"cut_type":1,"correct_idcard_direction":true,"rotate":)") + angle + "}";
+        rapidjson::Document rule = Parse(text.c_str());
+        const std::vector<cv::Mat> results = CMatPro::ProcessImage(rule, desk);
+        ASSERT_EQ(results.size(), 1u) << angle;
+        ASSERT_NEAR(results[0].cols, 856, 20) << angle;
+        EXPECT_LT(results[0].at<cv::Vec3b>(135, 145)[0], 100) << angle;
+    }
+}
+
 TEST(MatPro, ReadsPicturesFromJson)
 {
     TemporaryFolder folder;

@@ -23,32 +23,28 @@ bool Shutter::MinimumTimePassed(int iMilliseconds)
     return true;
 }
 
-// Writes what the operator sees on the preview into the order.
-bool Shutter::DescribePreview(int iDevice, CaptureOrder &order)
+// Writes what the operator sees on the preview into the order. The picture gets the given size.
+bool Shutter::DescribePreview(const FrameSize &size, CaptureOrder &order)
 {
     order.rule.cutType = m_preview.GetCutPageType();
     if (order.rule.cutType == CUT_FIXED)
         m_preview.GetCustomRect(order.press.cutRectangle.emplace());
-    int width = 0, height = 0;
-    m_preview.GetCurrentResolutions(iDevice, width, height);
-    order.press.size = {iDevice, width, height};
-    if (width > 0 && height > 0)
+    order.press.size = size;
+    if (size.width > 0 && size.height > 0)
         return true;
-    LogError(QString("the preview has no size (%1,%2)").arg(width).arg(height));
+    LogError(QString("the preview has no size (%1,%2)").arg(size.width).arg(size.height));
     return false;
 }
 
 bool Shutter::TakeFrame(int iDevice, CaptureOrder &order, cv::Mat &frame)
 {
-    if (!DescribePreview(iDevice, order))
-        return false;
-    if (m_preview.HasStalled())
+    QSize size;
+    m_preview.WaitForCamera();
+    if (m_preview.HasStalled() || !m_preview.CaptureImage(frame, &size) || frame.empty()) {
         Tell(&m_window, tr("error"), tr("The camera sends no new pictures. Nothing was captured."));
-    else if (!m_preview.CaptureImage(frame))
-        LogError("capture image failed.");
-    else if (frame.empty())
-        LogError("capture an empty image");
-    return !frame.empty();
+        return false;
+    }
+    return DescribePreview({iDevice, size.width(), size.height()}, order);
 }
 
 bool Shutter::ReadFile(int iDevice, CaptureOrder &order, cv::Mat &frame)
@@ -68,8 +64,11 @@ bool Shutter::ReadFile(int iDevice, CaptureOrder &order, cv::Mat &frame)
     m_strLastInput = path;
 
     // With a camera open, the file stands in for its frame; else only the rule counts.
-    if (m_preview.GetDeviceStatus(iDevice) == 0)
-        return DescribePreview(iDevice, order);
+    if (m_preview.GetDeviceStatus(iDevice) == 0) {
+        int width = 0, height = 0;
+        m_preview.GetCurrentResolutions(iDevice, width, height);
+        return DescribePreview({iDevice, width, height}, order);
+    }
     if (order.rule.cutType == CUT_FIXED)
         order.rule.cutType = CUT_NONE;
     order.press.size = {iDevice, frame.cols, frame.rows};

@@ -7,6 +7,7 @@
 class CVideoFrame;
 class QWidget;
 struct CaptureOrder;
+struct FrameSize;
 
 // Takes one picture: the preview's newest frame with everything that the operator sees on the
 // preview, or a picture file in its place. Tells the operator why there is none.
@@ -28,7 +29,7 @@ public:
     static constexpr int kMinimumSpacing = 600;
 
 private:
-    bool DescribePreview(int iDevice, CaptureOrder &order);
+    bool DescribePreview(const FrameSize &size, CaptureOrder &order);
 
     CVideoFrame &m_preview;
     QWidget &m_window;

@@ -292,6 +292,7 @@ void CVideoFrame::on_high_speed_mode()
     const int type = m_pCheckBoxHighSpeed->isChecked() ? VIDEO_TYPE_MJPG : VIDEO_TYPE_YUYV;
     const auto manager = CVideoManagerBase::GetInstance();
     if (manager && manager->SetVideoType(slot, type)) {
+        m_pVideoThread->ExpectNewFrames();
         m_pVideoThread->GetResolutions();
         FillResolutionList(slot);
         ShowPresentSize(slot);

@@ -65,11 +65,16 @@ public slots:
     void on_newDeviceConnected();
     void ConfigCameraFilter(); // no camera here has filters to set
 
-    // The newest frame at full size; false when no camera runs, true with an empty frame before the
-    // first one. The pixels are shared with everybody: clone before drawing. From any thread.
+    // Returns when a camera that was started, or told another size, has sent its first frame since,
+    // or none in all the time that it may need; at once for one that runs. Nobody can click
+    // meanwhile, but all else goes on.
+    void WaitForCamera();
     // The camera sends no new frames: what it showed last is not to be captured.
     bool HasStalled();
-    bool CaptureImage(cv::Mat &frame);
+    // The newest frame at full size; false when no camera runs, true with an empty frame before the
+    // first one. The pixels are shared with everybody: clone before drawing. From any thread. The
+    // size is the one chosen for this frame, which may be larger.
+    bool CaptureImage(cv::Mat &frame, QSize *pChosenSize = nullptr);
     bool CaptureImage(QString strPath);
     bool CaptureImage(QPixmap &pixmap);
     bool CaptureImage(QImage &image);

@@ -9,8 +9,11 @@
 #include "capture/ui/preview/video_view.h"
 
 #include <QComboBox>
+#include <QElapsedTimer>
+#include <QEventLoop>
 #include <QSignalBlocker>
 #include <QSlider>
+#include <QTimer>
 #include <QToolButton>
 
 // Zooming, turning, cutting and capturing the picture of the preview.
@@ -214,11 +217,26 @@ bool CVideoFrame::HasStalled()
     return m_pVideoThread->HasStalled();
 }
 
-bool CVideoFrame::CaptureImage(cv::Mat &frame)
+void CVideoFrame::WaitForCamera()
+{
+    constexpr int kPatience = 12000; // ms, as long as the frame thread's own
+    QEventLoop loop;
+    connect(m_pVideoThread, &CVideoThread::newFrame, &loop, &QEventLoop::quit);
+    connect(m_pVideoThread, &QThread::finished, &loop, &QEventLoop::quit);
+    QTimer::singleShot(kPatience, &loop, &QEventLoop::quit);
+    QElapsedTimer waited;
+    waited.start();
+    while (m_pVideoThread->IsStarting() && !waited.hasExpired(kPatience - 1))
+        if (loop.exec(QEventLoop::ExcludeUserInputEvents) != 0)
+            break;            // the program ends
+    m_pScene->ShowOneFrame(); // what lies over the picture is laid out for its size
+}
+
+bool CVideoFrame::CaptureImage(cv::Mat &frame, QSize *pChosenSize)
 {
     if (!m_pVideoThread->isRunning() || m_pVideoThread->HasStalled())
         return false;
-    frame = m_pVideoThread->GetBuffer();
+    frame = m_pVideoThread->GetBuffer(pChosenSize);
     return true;
 }
 

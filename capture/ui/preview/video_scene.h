@@ -60,6 +60,7 @@ public:
     bool CaptureImage(QImage &image);
 
 public slots:
+    void ShowOneFrame(); // the newest
     void SetTextEdtingStatus(bool bIsEditing);
     void EnableTextItem(bool bEnable);
     void ShowTextItem(QPointF mousePosScene);
@@ -78,7 +79,6 @@ protected:
     void mousePressEvent(QGraphicsSceneMouseEvent *event) override;
 
 private slots:
-    void ShowOneFrame();
     void ShowAutoCutRect();
 
 private:

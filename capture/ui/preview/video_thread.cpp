@@ -76,6 +76,7 @@ void CVideoThread::Start()
     {
         QMutexLocker locker(&m_lockFrame); // nobody may take the last run's frame for this one's
         m_picture = QImage();
+        m_bStarting = true;
         ForgetFrame();
     }
     ++m_iRun;
@@ -103,16 +104,30 @@ void CVideoThread::ResetVideo(int iDeviceIdx)
     m_iDeviceIdx = iDeviceIdx;
 }
 
-cv::Mat CVideoThread::GetBuffer()
+cv::Mat CVideoThread::GetBuffer(QSize *pChosenSize)
 {
     cv::Mat whole;
     Guarded("GetBuffer", [&] {
         QMutexLocker locker(&m_lockFrame);
         const ImageBuffer frame = m_frame;
+        if (pChosenSize)
+            *pChosenSize = m_chosenSize;
         locker.unlock();
         whole = DecodeFrame(frame);
     });
     return whole;
+}
+
+bool CVideoThread::IsStarting()
+{
+    QMutexLocker locker(&m_lockFrame);
+    return m_bStarting && isRunning();
+}
+
+void CVideoThread::ExpectNewFrames()
+{
+    QMutexLocker locker(&m_lockFrame);
+    m_bStarting = true;
 }
 
 cv::Mat CVideoThread::GetReducedFrame(int &reduction)
@@ -198,6 +213,7 @@ void CVideoThread::SetResolution(int iDeviceIdx, int iWidth, int iHeight)
         return;
     QMutexLocker locker(&m_lockFrame);
     m_wantedSizes[iDeviceIdx] = QSize(iWidth, iHeight);
+    m_bStarting = m_bStarting || iDeviceIdx == m_iDeviceIdx;
 }
 
 bool CVideoThread::HasSameResolution(int iWidth, int iHeight, QList<tagResolution> &list)
@@ -280,6 +296,7 @@ int CVideoThread::ShowCamera(int slot)
 int CVideoThread::ShowFrames(int slot)
 {
     ImageBuffer buffer;    // one for the whole run: it keeps its memory
+    tagResolution size;    // chosen for what is in it
     timeval last = {0, 0}; // when the newest frame was taken
     bool showsOpening = false;
     QElapsedTimer silence; // runs on when somebody sets the clock
@@ -296,11 +313,11 @@ int CVideoThread::ShowFrames(int slot)
         }
         const bool isStarting = IsSame(taken, timeval{0, 0});
         // Any other time is a new frame, also an earlier one: clocks are set back.
-        if (!isStarting && !IsSame(taken, last) && m_pVideoManager->GetFrameData(slot, buffer) &&
-            buffer.length > 0) {
+        if (!isStarting && !IsSame(taken, last) &&
+            m_pVideoManager->GetFrameData(slot, buffer, size) && buffer.length > 0) {
             last = buffer.timestamp;
             silence.restart();
-            Guarded("Publish", [&] { Publish(buffer); });
+            Guarded("Publish", [&] { Publish(buffer, {size.m_iWidth, size.m_iHeight}); });
             continue;
         }
         if (silence.elapsed() >= (isStarting ? kPatienceForFirst : kPatienceForNext)) {
@@ -317,7 +334,7 @@ int CVideoThread::ShowFrames(int slot)
 }
 
 // A damaged frame is simply left out. Takes the frame's bytes and gives old memory back for them.
-void CVideoThread::Publish(ImageBuffer &frame)
+void CVideoThread::Publish(ImageBuffer &frame, QSize chosenSize)
 {
     const int reduction = m_iReduction, angle = m_iAngle;
     cv::Mat &memory = m_memory.Take();
@@ -333,6 +350,8 @@ void CVideoThread::Publish(ImageBuffer &frame)
     }
     m_lockFrame.lock();
     m_frame.Swap(frame);
+    m_chosenSize = chosenSize;
+    m_bStarting = m_wantedSizes[m_iDeviceIdx].isValid(); // then others are on their way
     m_reducedFrame = reduced;
     m_iFrameReduction = reduction;
     m_sinceFrame.start();

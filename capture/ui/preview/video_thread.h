@@ -51,8 +51,12 @@ public:
     void ResetVideo(int iDeviceIdx);                  // the slot of the next Start
 
     // The newest frame whole, blue, green and red; empty before the first. Decoded for this call,
-    // in the caller's time.
-    cv::Mat GetBuffer();
+    // in the caller's time. The size is the one chosen for it, which may be larger.
+    cv::Mat GetBuffer(QSize *pChosenSize = nullptr);
+    // The camera was started, or told another size, and has sent nothing since. Ends with newFrame
+    // or with the thread.
+    bool IsStarting();
+    void ExpectNewFrames(); // somebody has told the camera to send others
     // The newest frame as the screen gets it, of four bytes a pixel, and how many times smaller it
     // is than the whole one. Its pixels are shared and must not be written.
     cv::Mat GetReducedFrame(int &reduction);
@@ -96,7 +100,7 @@ private:
     int ShowCamera(int slot); // how it ended
     int ShowFrames(int slot);
     bool ApplyResolution(int slot);
-    void Publish(ImageBuffer &frame);
+    void Publish(ImageBuffer &frame, QSize chosenSize);
     void ForgetFrame(); // with the lock held
     void ShowStatusPicture(const char *name);
     void ShowPicture(QImage picture, const Place &place);
@@ -113,9 +117,11 @@ private:
     std::atomic<int> m_iAngle{0};     // and turned by this
     PictureMemory m_memory;           // frame thread only
 
-    QMutex m_lockFrame; // guards the seven below
+    QMutex m_lockFrame; // guards the nine below
     QSize m_wantedSizes[5];
+    bool m_bStarting = false;
     ImageBuffer m_frame; // as the camera sent it; its length is 0 while there is none
+    QSize m_chosenSize;  // for that frame
     cv::Mat m_reducedFrame;
     int m_iFrameReduction = 1;
     QElapsedTimer m_sinceFrame;

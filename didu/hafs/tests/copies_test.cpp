@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <fstream>
+#include <sys/stat.h>
 
 namespace
 {
@@ -118,7 +119,10 @@ TEST_F(CopyTest, FailuresAreToldAndLeaveOlderHostFilesAlone)
               HAFS_HOST_FILE_NOT_CREATED);
     EXPECT_EQ(HAFS_CopyHAFileToHost(device, u"file", host.Path().c_str()),
               HAFS_HOST_FILE_NOT_CREATED);
-    EXPECT_EQ(HAFS_CopyHostFileToHA(device, host.Path().c_str(), u"new"), HAFS_HOST_FILE_NOT_FOUND);
+    mkfifo((host / "pipe").c_str(), 0600);
+    for (const char *source : {"none", "pipe", ""})
+        EXPECT_EQ(HAFS_CopyHostFileToHA(device, (host / source).c_str(), u"new"),
+                  HAFS_HOST_FILE_NOT_FOUND);
 
     key.Plan({KeyFault::Status, 0x0741, 0x6E05});
     HAFS_CreateDir(device, u"zzz");

@@ -29,7 +29,7 @@ TEST_P(FileTest, KeepsWhatIsWrittenAnywhereInIt)
 
     HAFS_FILE file = nullptr;
     ASSERT_EQ(HAFS_OpenFile(device, u"\\a", HAFS_OPEN_CREATE, &file), HAFS_FILE_EXISTS);
-    ASSERT_EQ(HAFS_OpenFile(device, u"\\a", 0, &file), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_OpenFile(device, u"\\a", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
     unsigned long done = 0;
     EXPECT_EQ(HAFS_SetFilePosEx(file, 70000), HAFS_SUCCESS);
     EXPECT_EQ(HAFS_SetFilePos(file, HAFS_FROM_HERE, -500), HAFS_SUCCESS);
@@ -76,11 +76,11 @@ TEST_P(FileTest, AfterARestartOldHandlesReachNoOtherFile)
     unsigned long done = 0;
     EXPECT_NE(HAFS_WriteFile(old, "x", 1, &done), HAFS_SUCCESS);
     HAFS_FILE other = nullptr;
-    unsigned long result = HAFS_OpenFile(device, u"other", 0, &other);
+    unsigned long result = HAFS_OpenFile(device, u"other", HAFS_OPEN_EXISTING, &other);
     EXPECT_NE(HAFS_WriteFile(old, "x", 1, &done), HAFS_SUCCESS);
     HAFS_CloseFile(old);
     if (result != HAFS_SUCCESS)
-        result = HAFS_OpenFile(device, u"other", 0, &other);
+        result = HAFS_OpenFile(device, u"other", HAFS_OPEN_EXISTING, &other);
     EXPECT_EQ(result, HAFS_SUCCESS);
     HAFS_CloseFile(other);
     EXPECT_EQ(Read(u"other"), "untouched");
@@ -92,7 +92,7 @@ TEST_P(FileTest, DisconnectingWaitsForWhoeverStillReads)
     std::atomic<int> rounds{0};
     std::thread reader([&] {
         HAFS_FILE file = nullptr;
-        ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+        ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_READ_ONLY, &file), HAFS_SUCCESS);
         std::string content(100000, '?');
         unsigned long done = 0;
         while (HAFS_SetFilePosEx(file, 0) == HAFS_SUCCESS &&
@@ -118,7 +118,7 @@ TEST_F(HiddenAreaTest, LostAnswersNeitherDoubleNorSkipAnything)
     EXPECT_EQ(Read(u"a"), content);
 
     HAFS_FILE file = nullptr;
-    ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_READ_ONLY, &file), HAFS_SUCCESS);
     ASSERT_EQ(HAFS_SetFilePosEx(file, 100), HAFS_SUCCESS);
     key.Plan({KeyFault::LoseAnswer, 0x0724});
     EXPECT_EQ(HAFS_SetFilePos(file, HAFS_FROM_HERE, 50), HAFS_DEV_OP_ERROR);

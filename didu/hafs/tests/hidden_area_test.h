@@ -46,7 +46,7 @@ protected:
     std::string Read(const char16_t *path)
     {
         HAFS_FILE file = nullptr;
-        if (HAFS_OpenFile(device, path, HAFS_OPEN_EXISTING, &file) != HAFS_SUCCESS)
+        if (HAFS_OpenFile(device, path, HAFS_OPEN_READ_ONLY, &file) != HAFS_SUCCESS)
             return "can't be opened";
         unsigned long length = 0;
         HAFS_GetFileLength(file, &length);

@@ -89,12 +89,16 @@ std::vector<SlotPlace> FindFreeEntry(Volume &volume, uint32_t directory, size_t 
                 return run;
         }
     }
-    const uint32_t added = volume.Table().FAT_FindBlankClusterChain(chain.back(), 1)[0];
-    volume.Table().AddNewClusterToChain(chain.back(), added);
-    volume.WriteDirectory(added, Bytes(volume.Layout().ClusterLength()));
+    // A key may have clusters that are smaller than a long name.
+    const size_t inCluster = volume.Layout().ClusterLength() / kSlot;
+    const std::vector<uint32_t> added = volume.Table().FAT_FindBlankClusterChain(
+        chain.back(), (number + inCluster - 1) / inCluster);
+    volume.Table().AddNewClusterToChain(chain.back(), added[0]);
+    for (const uint32_t cluster : added)
+        volume.WriteDirectory(cluster, Bytes(volume.Layout().ClusterLength()));
     run.clear();
-    for (uint32_t i = 0; i < number; ++i)
-        run.push_back({added, static_cast<uint32_t>(i * kSlot)});
+    for (size_t i = 0; i < number; ++i)
+        run.push_back({added[i / inCluster], static_cast<uint32_t>(i % inCluster * kSlot)});
     return run;
 }
 

@@ -2,6 +2,7 @@
 
 #include "didu/shared/hafs_codes.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace
@@ -13,8 +14,8 @@ constexpr size_t kMostInShortFrame = 250;
 std::vector<uint8_t> PadCommand(const uint8_t *command, size_t length)
 {
     const size_t padding = 4 - length % 4;
-    std::vector<uint8_t> padded(command, command + length);
-    padded.insert(padded.end(), padding, static_cast<uint8_t>(padding));
+    std::vector<uint8_t> padded(length + padding, static_cast<uint8_t>(padding));
+    std::copy_n(command, length, padded.begin());
     return padded;
 }
 

@@ -175,3 +175,23 @@ TEST_F(DeviceTest, TellsWhichKeyComesAndGoes)
     EXPECT_EQ(event, 0u);
     EXPECT_EQ(length, 0u);
 }
+
+TEST_F(DeviceTest, SeveralThreadsMayWaitForKeys)
+{
+    std::atomic<int> arrivals = 0, ended = 0;
+    const auto wait = [&] {
+        ULONG length = 0, event = 0;
+        EXPECT_EQ(SKF_WaitForDevEvent(nullptr, &length, &event), 0u);
+        ++(event == SKF_DEVICE_ARRIVED ? arrivals : ended);
+    };
+    std::thread threads[] = {std::thread(wait), std::thread(wait), std::thread(wait)};
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    keys.PlugIn();
+    while (arrivals == 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    EXPECT_EQ(SKF_CancelWaitForDevEvent(), 0u);
+    for (std::thread &thread : threads)
+        thread.join();
+    EXPECT_EQ(arrivals, 1);
+    EXPECT_EQ(ended, 2);
+}

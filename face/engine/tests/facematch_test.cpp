@@ -99,6 +99,8 @@ TEST_F(FaceMatch, FindsEveryFaceOfAGroup)
     const std::vector<cv::Rect> some = Detect(picture, 300);
     ASSERT_GE(some.size(), 3u);
     EXPECT_TRUE(std::equal(some.begin(), some.end(), faces.begin())); // the largest
+    Bytes all = picture, room(50);                                    // for no face
+    EXPECT_EQ(FR_BAD_ARGUMENT, FRDetection(all.data(), int(all.size()), room.data(), 50));
     EXPECT_TRUE(Detect(Encode(cv::Mat(300, 400, CV_8UC3, cv::Scalar::all(90)))).empty());
     EXPECT_TRUE(Detect(Encode(cv::Mat(1, 1, CV_8UC3))).empty());
 }

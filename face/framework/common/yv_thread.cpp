@@ -64,7 +64,8 @@ void CYvThread::Stop()
 
 void CYvThread::WaitThreadDone()
 {
-    m_pThread->join();
+    if (m_pThread && m_pThread->joinable())
+        m_pThread->join();
 }
 
 void CYvThread::WaitThreadStopped()

@@ -33,7 +33,7 @@ public:
     virtual int Start();
     virtual void Run();
     virtual void Stop();
-    virtual void WaitThreadDone(); // joins
+    virtual void WaitThreadDone(); // joins the thread, if there is one
     virtual void WaitThreadStopped();
 
     bool IsExited() const { return m_bStatus == YvThread_Exited; }

@@ -42,9 +42,14 @@ message_ptr MakeFrame(const ConnectionPtr &connection, opcode::value code,
     namespace frame = websocketpp::frame;
     const message_ptr message = connection->get_message(code, payload.size());
     message->set_payload(payload);
-    message->set_header(
-        frame::prepare_header(frame::basic_header(code, payload.size(), true, false),
-                              frame::extended_header(payload.size())));
+    if (connection->get_request_header("Sec-WebSocket-Version").empty()) { // from before RFC 6455
+        message->set_header(std::string(1, '\0'));
+        message->append_payload("\xFF");
+    } else {
+        message->set_header(
+            frame::prepare_header(frame::basic_header(code, payload.size(), true, false),
+                                  frame::extended_header(payload.size())));
+    }
     message->set_prepared(true);
 
     const size_t cost = kCostOfAMessage + payload.size();
@@ -322,7 +327,5 @@ std::error_code CYvWebSocketHandle::Send(connection_hdl hdl, opcode::value code,
     if (code == opcode::text && !websocketpp::utf8_validator::validate(payload))
         return websocketpp::processor::error::make_error_code(
             websocketpp::processor::error::invalid_payload);
-    if (connection->get_request_header("Sec-WebSocket-Version").empty())
-        return connection->send(payload, code); // framed in the way of before RFC 6455
     return connection->send(MakeFrame(connection, code, payload));
 }

@@ -39,7 +39,7 @@ struct CYvFaceDoubleCaptureHandle::Command
 };
 
 const CYvFaceDoubleCaptureHandle::Command CYvFaceDoubleCaptureHandle::kCommands[] = {
-    {"fcd_init_capture_ws", 0, &CYvFaceDoubleCaptureHandle::InitCapture},
+    {"fcd_init_capture_ws", 0, &CYvFaceDoubleCaptureHandle::CloseCamera}, // begins without one
     {"fcd_open_camera_ws", 2, &CYvFaceDoubleCaptureHandle::OpenCamera},
     {"fcd_close_camera_ws", 0, &CYvFaceDoubleCaptureHandle::CloseCamera},
     {"fcd_uninit_capture_ws", 0, &CYvFaceDoubleCaptureHandle::UninitCapture},
@@ -62,12 +62,6 @@ std::string CYvFaceDoubleCaptureHandle::Answer(connection_hdl hdl, std::string_v
         if (command.name == fields[0] && command.arguments + 1 == fields.size())
             return (this->*command.run)(hdl, fields);
     return RefuseUnknown(request, FCD_BAD_ARGUMENT);
-}
-
-std::string CYvFaceDoubleCaptureHandle::InitCapture(connection_hdl hdl, const Fields &fields)
-{
-    changeStatus(hdl, true, false, 0);
-    return MakeReply(fields[0], 0);
 }
 
 std::string CYvFaceDoubleCaptureHandle::OpenCamera(connection_hdl hdl, const Fields &fields)

@@ -20,7 +20,6 @@ private:
     static const Command kCommands[];
 
     std::string Answer(connection_hdl hdl, std::string_view request);
-    std::string InitCapture(connection_hdl hdl, const Fields &fields);
     std::string OpenCamera(connection_hdl hdl, const Fields &fields);
     std::string CloseCamera(connection_hdl hdl, const Fields &fields);
     std::string UninitCapture(connection_hdl hdl, const Fields &fields);

@@ -152,8 +152,8 @@ void CYvFaceRecStandAloneHandle::procMessage(const action &a)
 std::string CYvFaceRecStandAloneHandle::Answer(connection_hdl hdl, std::string_view request)
 {
     const Fields fields = SplitRequest(request);
-    if (fields[0] == "fr_init_al_ws" || fields[0] == "fr_uninit_al_ws")
-        return MakeReply(fields[0], SetInitialised(hdl, fields[0] == "fr_init_al_ws"));
+    if (request == "fr_init_al_ws" || request == "fr_uninit_al_ws")
+        return MakeReply(request, SetInitialised(hdl, request == "fr_init_al_ws"));
     for (const auto &command : kCommands)
         if (command.name == fields[0] && command.arguments + 1 == fields.size())
             return command.run(fields);

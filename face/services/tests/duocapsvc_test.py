@@ -48,6 +48,8 @@ class DuoCaptureService(ServiceTest):
         self.assertEqual(self.ask(other, "fcd_uninit_capture_ws"), ["0"])
         self.assertEqual(self.ask(other, "fcd_open_camera_ws", 1, -1), ["0"])  # free again
         self.assertEqual(self.next_frames(other, 5), {"1": 5, "2": 0})
+        self.assertEqual(self.ask(other, "fcd_init_capture_ws"), ["0"])  # begins anew
+        self.assertEqual(self.ask(viewer, "fcd_open_camera_ws", 0, -1), ["0"])
 
     def test_has_no_liveness_check(self):
         client = self.client()

@@ -93,7 +93,7 @@ class FaceMatchService(ServiceTest):
         self.assertEqual(client.ask("fr_set_detection_para_ws", 20, 0.9, 0), ["0"])
         self.assertEqual(json.loads(client.ask("fr_detection_ws", GROUP)[1])["hasface"], "0")
         for refused in (("fr_set_detection_para_ws", "x", 0, 0), ("fr_set_detection_type_ws", 7),
-                        ("fr_detection_ws",), ("fr_unknown_ws", 1), ("",)):
+                        ("fr_detection_ws",), ("fr_init_al_ws", 1), ("fr_unknown_ws", 1), ("",)):
             self.assertEqual(client.ask(*refused), ["-1"])
 
     def test_answers_what_is_no_command(self):

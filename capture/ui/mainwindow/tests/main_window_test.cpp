@@ -227,6 +227,25 @@ TEST_F(MainWindow, SavesEveryAcceptedCaptureAlsoWhenItIsClosedAtOnce)
     EXPECT_EQ(Files("pages").size(), accepted);
 }
 
+// A camera needs a moment to change its size. The old size is of other proportions, so that it
+// shows in a picture that is only scaled.
+TEST_F(MainWindow, CapturesInTheSizeThatWasJustChosen)
+{
+    SimulatedCameraOptions options;
+    options.mjpgSizes = {{1296, 972}, {640, 360}};
+    desk.PlugIn(options);
+    Store(Config());
+    OpenWindow();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Files("pages").size() == 1; }, 60000));
+    QTest::qWait(kSpacing);
+    for (QComboBox *box : window->findChildren<QComboBox *>())
+        if (const int row = box->findText("640*360"); row >= 0)
+            box->setCurrentIndex(row);
+    window->findChild<QToolButton *>("m_pBtnCaptureImage")->click();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Files("pages").size() == 2; }, 60000));
+    EXPECT_EQ(QImage(In("pages") + "/" + Files("pages").last()).size(), QSize(640, 360));
+}
+
 // The slow one is a book, whose pages take long to flatten.
 TEST_F(MainWindow, NumbersPagesInTheOrderInWhichTheyWerePressed)
 {

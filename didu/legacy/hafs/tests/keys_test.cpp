@@ -1,3 +1,4 @@
+#include "didu/legacy/ciphers/ciphers.h"
 #include "didu/legacy/hafs/key_commands.h"
 #include "didu/legacy/hafs/log.h"
 #include "didu/legacy/hafs/tests/older_area_test.h"
@@ -157,6 +158,7 @@ namespace
 class HostileFlash : public OlderAreaTest
 {
 protected:
+    using OlderAreaTest::OlderAreaTest;
     void Overwrite(size_t offset, const std::string &bytes)
     {
         std::fstream file(folder / "flash", std::ios::in | std::ios::out | std::ios::binary);
@@ -204,6 +206,32 @@ TEST_F(HostileFlash, ChainsThatNeverEndDoNoHarm)
     }
     Connect();
     EXPECT_TRUE(Read(u"\\file") == Content(3 * kCluster));
+}
+
+namespace
+{
+
+// Keys of this type count single sectors, so that a header can ask for clusters of one.
+struct HostileLayout : HostileFlash
+{
+    HostileLayout() : HostileFlash(1 << 18, "", 3) {}
+};
+
+} // namespace
+
+TEST_F(HostileLayout, LongNamesGoOverSeveralSmallClusters)
+{
+    DisconnectForGood();
+    std::string header = Part(0, sizeof(HAFS_FAT_INFO));
+    auto &layout = *reinterpret_cast<HAFS_FAT_INFO *>(header.data());
+    layout.bPageSize = layout.bSecPerClus = 1;
+    uint8_t digest[32];
+    tcm_sch_hash(sizeof layout, reinterpret_cast<const uint8_t *>(&layout), digest);
+    Overwrite(0, header + std::string(reinterpret_cast<const char *>(digest), sizeof digest));
+    Connect();
+    const std::u16string name = u'\\' + std::u16string(254, u'n');
+    EXPECT_EQ(Write(name.c_str(), "x"), HAFS_SUCCESS);
+    EXPECT_EQ(Read(name.c_str()), "x");
 }
 
 TEST_F(HostileFlash, SlotsOfNoKindDoNoHarm)

@@ -49,13 +49,14 @@ inline std::string ReadFrom(void *file, size_t most = 1 << 26)
 class OlderAreaTest : public testing::Test
 {
 protected:
-    explicit OlderAreaTest(unsigned sectors = 1 << 18, const std::string &serial = "")
+    explicit OlderAreaTest(unsigned sectors = 1 << 18, const std::string &serial = "", int type = 1)
     {
         SimulatedKeyOptions options;
         options.older.emplace();
         options.older->flash = folder / "flash";
         options.older->sectors = sectors;
         options.older->customSerial = serial;
+        options.older->type = type;
         key = &keys.PlugIn(options);
     }
     void SetUp() override

@@ -7,7 +7,7 @@
 namespace
 {
 
-constexpr size_t kMoreRoom = 64, kPlainKey = 16;
+constexpr size_t kMoreRoom = 64, kPlainKey = 16, kLongestKey = 32;
 
 using Whole = ULONG (*)(HANDLE, const BYTE *, ULONG, BYTE *, ULONG *);
 using Last = ULONG (*)(HANDLE, BYTE *, ULONG *);
@@ -68,10 +68,11 @@ SKF_NATIVE(jlong, ImportSessionKeyECC)
 SKF_NATIVE(jlong, SetSymmKey)(JNIEnv *env, jclass, jlong hDev, jbyteArray key, jint algId)
 {
     return Native(env, __func__, [&](const JavaCall &java) {
-        const SecretBytes bytes = key ? java.Bytes(key) : SecretBytes();
+        SecretBytes bytes = key ? java.Bytes(key) : SecretBytes();
         if (bytes.size() != kPlainKey)
             WriteBridgeLog("SAR_INVALIDPARAMERR", 0);
         java.Require(bytes.size() == kPlainKey);
+        bytes.resize(kLongestKey); // the library reads as many as the algorithm has
         return java.Make([&](HANDLE *made) {
             const ULONG result = java.Skf().SKF_SetSymmKey(Handle(hDev), bytes.data(),
                                                            static_cast<ULONG>(algId), made);

@@ -62,7 +62,6 @@ HANDLE SymAddInfo(const DeviceCall &call, const CipherChoice &choice, uint8_t se
 void Sym_AlgInit(const Token &token, SYM_KEY_INFO &key, const CipherStream::Start &start)
 {
     key.waiting.reset();
-    key.isFinished = false;
     CipherStream stream(token, key.choice, key.onCard, key.bKey, start);
     key.stream.emplace(std::move(stream));
 }

@@ -23,9 +23,9 @@ struct SYM_KEY_INFO
     {
         SecretBytes output;
         SecretBytes piece;
+        bool hasEnd = false;
     };
     std::optional<Waiting> waiting;
-    bool isFinished = false; // the end is among what waits
 };
 
 struct MAC_KEY_INFO

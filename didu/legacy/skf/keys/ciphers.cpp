@@ -35,10 +35,8 @@ SecretBytes Update(const KeyCall &call, CipherStream &stream, const ByteView &pi
 void Deliver(SYM_KEY_INFO &key, BYTE *buffer, ULONG *length)
 {
     GiveBytes(key.waiting->output, buffer, length);
-    if (!buffer)
-        return;
-    key.waiting.reset();
-    key.isFinished = false;
+    if (buffer)
+        key.waiting.reset();
 }
 
 // Output whose length was asked for, or that didn't fit, goes to the next call, whatever piece that
@@ -74,17 +72,18 @@ ULONG Finish(const char *function, HANDLE hKey, BYTE *output, ULONG *length, boo
         KeyCall call(hKey);
         SYM_KEY_INFO &key = call.key;
         CipherStream &stream = StreamOf(key, encrypts);
+        const bool hasEnd = key.waiting && key.waiting->hasEnd;
         if (!output) {
             const size_t waits = key.waiting ? key.waiting->output.size() : 0;
-            *length = static_cast<ULONG>(waits + (key.isFinished ? 0 : kLongestBlock));
+            *length = static_cast<ULONG>(waits + (hasEnd ? 0 : kLongestBlock));
             return;
         }
-        if (!key.isFinished) {
+        if (!hasEnd) {
             const SecretBytes last = stream.Final(call.token);
             if (!key.waiting)
                 key.waiting.emplace();
             Append(key.waiting->output, last);
-            key.isFinished = true;
+            key.waiting->hasEnd = true;
         }
         Deliver(key, output, length);
     });

@@ -20,8 +20,11 @@ Opened Open(const Token &token, const ByteView &otherId)
     Apdu command(0x80BC0000);
     command.Byte(0x04).Short(token.Application() + kEncryptionMaster.file);
     command.Element(0x26, otherId);
-    const SecretBytes answer = AskSm9(token, command, kPoint + kSm9Point);
-    return {answer[0], ByteView(answer).From(kPoint).First(kSm9Point).Copy()};
+    const SecretBytes answer = token.AskForSession(CardSession::Sm9Agreement, WholeSm9(command));
+    OpenSession session(token, CardSession::Sm9Agreement, answer[0]);
+    Require(answer.size() >= kPoint + kSm9Point, SAR_FAIL);
+    session.Keep();
+    return {session.Number(), ByteView(answer).From(kPoint).First(kSm9Point).Copy()};
 }
 
 void Fill(SM9KEYBLOB1 &key, const SecretBytes &point)

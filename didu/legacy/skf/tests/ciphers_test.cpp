@@ -153,6 +153,21 @@ TEST_F(CiphersTest, PublishedExample)
     EXPECT_EQ(ToHex(cipher), "681EDF34D206965E86B3E94F536E4246");
 }
 
+TEST_F(CiphersTest, AnEndThatNobodyFetchedIsForgotten)
+{
+    const HANDLE with = Key(SGD_SM4_ECB, Some(16));
+    ASSERT_EQ(SKF_EncryptInit(with, Start({}, 1)), SAR_OK);
+    Bytes output(32);
+    ULONG length = 1;
+    EXPECT_EQ(SKF_EncryptFinal(with, output.data(), &length), SAR_BUFFER_TOO_SMALL);
+    length = 32;
+    EXPECT_EQ(SKF_Encrypt(with, Some(16).data(), 16, output.data(), &length), SAR_OK);
+    EXPECT_EQ(output, ciphers::Encrypt("SM4-ECB", Some(16), {}, Padded(Some(16), 16)));
+    length = 32;
+    EXPECT_EQ(SKF_EncryptFinal(with, output.data(), &length), SAR_OK);
+    EXPECT_EQ(Part(output, 0, length), ciphers::Encrypt("SM4-ECB", Some(16), {}, Padded({}, 16)));
+}
+
 TEST_F(CiphersTest, OutputWaitsForRoom)
 {
     const HANDLE with = Key(SGD_SM4_CBC, Some(16));

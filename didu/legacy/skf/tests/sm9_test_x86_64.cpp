@@ -1,11 +1,30 @@
 #include "didu/legacy/skf/tests/container_test.h"
+#include "didu/skf/tests/other_program.h"
 #include "didu/testkit/crypto/ciphers.h"
 #include "didu/testkit/crypto/sm9.h"
 
 #include <cstddef>
+#include <unistd.h>
 
 namespace
 {
+
+// Ends in the middle of an agreement, as if it were killed.
+const ProgramForTests kLeaver("leaver", [](const std::string &) -> int {
+    DEVHANDLE device = nullptr;
+    HAPPLICATION application = nullptr;
+    HCONTAINER container = nullptr;
+    HANDLE agreement = nullptr;
+    SM9KEYBLOB1 point{};
+    const BYTE other = 'B';
+    SKF_ConnectDev("769", &device);
+    SKF_OpenApplication(device, "First", &application);
+    SKF_OpenContainer(application, "keys", &container);
+    _exit(SKF_SM9GenerateAgreementData(container, SGD_SM4_ECB, &other, 1, &point, &agreement) ==
+                  SAR_OK
+              ? 0
+              : 1);
+});
 
 // A key centre, and users whose keys it brings into containers.
 class Sm9Test : public ContainerTest
@@ -246,6 +265,13 @@ TEST_F(Sm9Test, AgreesAsPublished)
                                                      &bobsPoint, &bobsKey),
                   SAR_INVALIDPARAMERR);
     }
+}
+
+TEST_F(Sm9Test, AgreementsOfEndedProgramsLeaveRoomForOthers)
+{
+    ASSERT_EQ(ImportOther(container, alice, encryptionMaster, sm9::Use::Agree), SAR_OK);
+    for (int i = 0; i < 6; ++i) // the card has room for four agreements
+        EXPECT_EQ(OtherProgram("leaver").Result(), 0) << i;
 }
 
 // The master public key belongs to the others, too.

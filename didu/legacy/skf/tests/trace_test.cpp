@@ -1,18 +1,11 @@
 #include "didu/legacy/skf/tests/container_test.h"
+#include "didu/testkit/log_end.h"
 
 #include <algorithm>
-#include <fstream>
-#include <iterator>
 #include <sys/stat.h>
 
 namespace
 {
-
-std::string ContentOf(const char *path)
-{
-    std::ifstream file(path);
-    return {std::istreambuf_iterator<char>(file), {}};
-}
 
 std::string InHex(const std::string &text)
 {
@@ -43,7 +36,7 @@ TEST_F(OlderSkfTest, LogsTellWhatWasDoneButNoSecrets)
     ASSERT_EQ(
         SKF_ReadFile(application, "file", 0, static_cast<ULONG>(text.size()), Data(read), &tries),
         SAR_OK);
-    const std::string logs = ContentOf("/tmp/skflog.txt") + ContentOf("/tmp/DIduLog.txt");
+    const std::string logs = ReadLogEnd("/tmp/skflog.txt") + ReadLogEnd("/tmp/DIduLog.txt");
     for (const std::string &secret : {pin, newPin, text}) {
         EXPECT_EQ(logs.find(secret), std::string::npos) << secret;
         EXPECT_EQ(logs.find(InHex(secret).substr(0, 12)), std::string::npos) << secret;
@@ -76,7 +69,7 @@ TEST_F(ContainerTest, LogsHaveNoKeysAndNoTexts)
     ASSERT_EQ(SKF_ExtECCEncrypt(device, &publicKey, Data(text), 64, record), SAR_OK);
     ASSERT_EQ(SKF_ECCDecrypt(container, 0, record, cipher.data(), &length), SAR_OK);
 
-    std::string logs = ContentOf("/tmp/skflog.txt") + ContentOf("/tmp/DIduLog.txt");
+    std::string logs = ReadLogEnd("/tmp/skflog.txt") + ReadLogEnd("/tmp/DIduLog.txt");
     EXPECT_EQ(logs.find("+ SKF_ECCDecrypt : start") != std::string::npos, g_librarySet.hasTrace);
     std::transform(logs.begin(), logs.end(), logs.begin(), tolower);
     for (const std::string &hidden : {sessionKey, text, std::string(secret.begin(), secret.end())})

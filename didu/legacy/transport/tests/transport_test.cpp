@@ -237,6 +237,22 @@ TEST(OlderTransport, ReachesKeysOverUsb)
     }
 }
 
+TEST(OlderTransport, AUsbKeyMayBeGivenUpWhileAnotherThreadConnectsIt)
+{
+    SimulatedKeys keys;
+    OlderKeyOptions options;
+    options.connection = OlderKeyOptions::UsbBulkOnly;
+    SimulatedKey &key = keys.PlugIn(Older(options));
+    const std::string name = List().at(0);
+    const int first = Connect(name);
+    key.Plan({KeyFault::Delay, 0xE201, 300});
+    std::thread connecting([&] { Connect(name); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    EXPECT_EQ(DIduSCDisconnectDev(first), 0u);
+    connecting.join();
+    EXPECT_EQ(Ask(Connect(name), "80E20C0106"), "0010000010009000");
+}
+
 TEST(OlderTransport, BelievesTheSharedListOnlyWhenAKeyAnswers)
 {
     SimulatedKeys keys;

@@ -120,6 +120,17 @@ bool StillAnswers(int handle)
            HAFS_SUCCESS;
 }
 
+// False when whoever had it open has closed it meanwhile.
+bool Share(int handle, const char *path)
+{
+    const std::lock_guard<std::mutex> lock(dudazi_info_mutex);
+    const auto found = g_hKeyList.find(handle);
+    if (found == g_hKeyList.end() || found->second.key->Path() != path)
+        return false;
+    ++found->second.ulConnectCout;
+    return true;
+}
+
 // Takes the smallest free number.
 unsigned long IN_SaveKeyInfo(std::shared_ptr<UsbKey> key, int *handle)
 {
@@ -176,16 +187,13 @@ unsigned long MyConnectDev(const char *path, int *handle)
         if (key.ulProtocolType == 0 || strcmp(key.szDevicePath, path) != 0)
             continue;
         const int open = HandleOf(path);
-        if (open < 0)
-            return Open(devices.Context(), device, key, handle);
-        if (!StillAnswers(open)) {
+        if (open >= 0 && !StillAnswers(open))
             MyDisconnectDev(open);
-            return Open(devices.Context(), device, key, handle);
+        else if (open >= 0 && Share(open, path)) {
+            *handle = open;
+            return HAFS_SUCCESS;
         }
-        const std::lock_guard<std::mutex> lock(dudazi_info_mutex);
-        ++g_hKeyList[open].ulConnectCout;
-        *handle = open;
-        return HAFS_SUCCESS;
+        return Open(devices.Context(), device, key, handle);
     }
     return HAFS_NO_DEVICE;
 }

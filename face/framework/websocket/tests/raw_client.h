@@ -23,7 +23,13 @@ public:
         std::string payload;
     };
 
-    explicit RawClient(int port)
+    // What a request ends with, now and before RFC 6455.
+    static constexpr auto kKey = "Sec-WebSocket-Key: MDEyMzQ1Njc4OWFiY2RlZg==\r\n"
+                                 "Sec-WebSocket-Version: 13\r\n\r\n";
+    static constexpr auto kOldKeys = "Sec-WebSocket-Key1: 4 @1  46546xW%0l 1 5\r\n"
+                                     "Sec-WebSocket-Key2: 12998 5 Y3 1  .P00\r\n\r\n^n:ds[4U";
+
+    explicit RawClient(int port, const std::string &keys = kKey)
     {
         sockaddr_in address{};
         address.sin_family = AF_INET;
@@ -34,8 +40,8 @@ public:
         if (connect(m_socket, reinterpret_cast<sockaddr *>(&address), sizeof address) != 0)
             throw std::runtime_error("no server");
         SendRaw("GET / HTTP/1.1\r\nHost: localhost\r\nUpgrade: websocket\r\n"
-                "Connection: Upgrade\r\nSec-WebSocket-Key: MDEyMzQ1Njc4OWFiY2RlZg==\r\n"
-                "Sec-WebSocket-Version: 13\r\n\r\n");
+                "Connection: Upgrade\r\n" +
+                keys);
         std::string answer;
         while (answer.find("\r\n\r\n") == answer.npos) {
             const std::string part = Read(1);

@@ -136,6 +136,7 @@ TEST_F(Server, GoesOnAfterExceptions)
 TEST_F(Server, DropsClientsThatDoNotRead)
 {
     RawClient other(server.port), deaf(server.port), pinging(server.port);
+    RawClient old(server.port, RawClient::kOldKeys);
     const std::string picture(4000000, 'x');
     const size_t before = ResidentMiB();
     server->onRequest = [&](connection_hdl hdl, const std::string &text) {
@@ -143,6 +144,7 @@ TEST_F(Server, DropsClientsThatDoNotRead)
     };
     for (int i = 0; i < 100; ++i) {
         deaf.Send("picture");
+        old.SendRaw({"\0picture\xFF", 9});
         other.Send("other");
         EXPECT_EQ("other", other.Receive().payload);
     }

@@ -20,6 +20,8 @@ import java.util.List;
 import java.util.concurrent.BlockingQueue;
 import java.util.concurrent.LinkedBlockingQueue;
 import java.util.concurrent.TimeUnit;
+import javax.crypto.Cipher;
+import javax.crypto.spec.SecretKeySpec;
 
 /** Uses a simulated key as a Java program would. */
 public final class LegacyKeyTest {
@@ -28,6 +30,7 @@ public final class LegacyKeyTest {
     private static final int PIN_INCORRECT = 0x0A000024;
     private static final int USER = 1;
     private static final int SM4_CBC = 0x402;
+    private static final int AES256_ECB = 0x801;
     private static final int SM3 = 1;
     private static final byte[] IDENTITY = "1234567812345678".getBytes(StandardCharsets.US_ASCII);
     private static final byte[] MESSAGE = "what is signed".getBytes(StandardCharsets.US_ASCII);
@@ -139,6 +142,12 @@ public final class LegacyKeyTest {
         that(Arrays.equals(NativeAPI.SKF_Decrypt(key, cipher), new byte[5]), "deciphered");
         fails(INVALID_PARAMETER,
                 () -> NativeAPI.SKF_EncryptInit(key, new BlockCipherParam(new byte[33], 0, 0)));
+
+        long longKey = NativeAPI.SKF_SetSymmKey(device, sessionKey, AES256_ECB); // has zeros behind it
+        NativeAPI.SKF_EncryptInit(longKey, null);
+        Cipher aes = Cipher.getInstance("AES/ECB/NoPadding");
+        aes.init(Cipher.ENCRYPT_MODE, new SecretKeySpec(new byte[32], "AES"));
+        that(Arrays.equals(NativeAPI.SKF_Encrypt(longKey, new byte[16]), aes.doFinal(new byte[16])), "AES-256");
 
         // The exchange key comes in an envelope.
         ECCPublicKey signer = (ECCPublicKey) NativeAPI.SKF_ExportPublicKey(container, true);

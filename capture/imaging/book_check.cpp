@@ -1,0 +1,125 @@
+#include "capture/imaging/book_check.h"
+
+#include "capture/imaging/book_gutter.h"
+#include "capture/imaging/geometry.h"
+#include "capture/imaging/page_search.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <map>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr int columns = 320; // of the small picture on which areas are compared
+
+cv::Point InSmall(cv::Point2d point, cv::Size size)
+{
+    return {cvRound(point.x * size.width + size.width / 2.0),
+            cvRound(point.y * size.width + size.height / 2.0)};
+}
+
+cv::Mat Covered(const BookShape &shape, cv::Size size)
+{
+    constexpr int steps = 40;
+    std::vector<cv::Point> outline;
+    for (int i = -steps; i <= steps; i++)
+        outline.push_back(InSmall(shape.At(static_cast<double>(i) / steps, 0), size));
+    for (int i = steps; i >= -steps; i--)
+        outline.push_back(InSmall(shape.At(static_cast<double>(i) / steps, 1), size));
+    cv::Mat covered = cv::Mat::zeros(size, CV_8U);
+    cv::fillPoly(covered, std::vector<std::vector<cv::Point>>{outline}, 255);
+    return covered;
+}
+
+} // namespace
+
+bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape)
+{
+    constexpr double mostOutside = 0.2; // of the book's area; a page that was missed is 1
+    const cv::Size size(columns, columns * photograph.rows / photograph.cols);
+    const cv::Mat book = Covered(shape, size);
+    cv::Mat near;
+    cv::dilate(book, near, cv::Mat::ones(7, 7, CV_8U));
+
+    std::vector<cv::RotatedRect> pages;
+    PageSearch::FindAll(photograph, pages);
+    cv::Mat outside = cv::Mat::zeros(size, CV_8U);
+    for (cv::RotatedRect page : pages) {
+        const float scale = static_cast<float>(size.width) / static_cast<float>(photograph.cols);
+        page.center *= scale;
+        page.size = page.size * scale;
+        cv::fillPoly(outside, std::vector<std::vector<cv::Point>>{GetRotatedRectCorners(page)},
+                     255);
+    }
+    outside &= ~near;
+    return cv::countNonZero(outside) < mostOutside * cv::countNonZero(book);
+}
+
+bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
+{
+    constexpr double from = 1.06, to = 1.25; // beside the sheet, where a spread would go on
+    constexpr double mostDifference = 30;    // gray levels on the same desk
+    constexpr int border = columns / 40;
+    const cv::Size size(columns, columns * photograph.rows / photograph.cols);
+    cv::Mat small;
+    cv::resize(photograph, small, size, 0, 0, cv::INTER_AREA);
+    std::vector<cv::Scalar> desk{cv::mean(small.colRange(0, border)),
+                                 cv::mean(small.colRange(columns - border, columns))};
+    for (const int side : {-1, 1}) {
+        std::vector<cv::Point> strip;
+        for (const auto &[along, down] :
+             {std::pair(from, 0.1), std::pair(to, 0.1), std::pair(to, 0.9), std::pair(from, 0.9)})
+            strip.push_back(InSmall(shape.At(side * along, down), size));
+        cv::Mat mask = cv::Mat::zeros(size, CV_8U);
+        cv::fillPoly(mask, std::vector<std::vector<cv::Point>>{strip}, 255);
+        if (cv::countNonZero(mask) < 0.7 * cv::contourArea(strip))
+            return false; // it may go on outside the photograph
+        desk.push_back(cv::mean(small, mask));
+    }
+    for (const cv::Scalar &part : desk)
+        if (cv::norm(part - desk.front(), cv::NORM_INF) > mostDifference)
+            return false;
+    const FlatGrid grid(shape, photograph.size(), 0.5);
+    cv::Mat turned;
+    cv::transpose(grid.Flatten(photograph, {0, grid.Size().width}), turned);
+    return FindGutter(turned, turned.cols / 2) < 0;
+}
+
+bool AreStraight(const std::vector<RowStep> &rows)
+{
+    constexpr double mostBend = 0.003; // of the page's height, from end to end
+    constexpr int parts = 3;           // down the page, which may bend differently
+    constexpr size_t fewestRows = 3, fewestSteps = 7;
+    constexpr double mostDisagreement = 0.001; // of the rows of one part, on average
+    // How much lower all rows of a part run from each strip to the next: lines of writing agree,
+    // what is in a photograph doesn't.
+    std::map<std::pair<bool, int>, std::map<double, std::vector<double>>> lowers;
+    for (const RowStep &step : rows)
+        lowers[{step.first < 0, static_cast<int>(step.down * parts)}][step.first].push_back(
+            step.lower);
+    for (auto &[part, steps] : lowers) {
+        double at = 0, highest = 0, lowest = 0, disagreement = 0;
+        size_t seen = 0;
+        for (auto &[along, values] : steps) {
+            if (values.size() < fewestRows)
+                continue;
+            std::sort(values.begin(), values.end());
+            disagreement += values.back() - values.front();
+            at += values[values.size() / 2];
+            highest = std::min(highest, at);
+            lowest = std::max(lowest, at);
+            seen++;
+        }
+        if (seen >= fewestSteps && disagreement < mostDisagreement * seen &&
+            lowest - highest > mostBend)
+            return false;
+    }
+    return true;
+}
+
+} // namespace pagecam

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "capture/imaging/book_shape.h"
+
+#include <opencv2/core.hpp>
+
+#include <vector>
+
+namespace pagecam
+{
+
+// A place on the book's outline, in pixels of the picture that is searched.
+struct RimPlace
+{
+    double along, down;
+    cv::Point2d at, outwards;
+};
+
+// Bends the shape of a book step by step until it agrees with what is seen in a picture.
+class BookFit
+{
+public:
+    BookFit(const BookShape &start, cv::Size picture) : m_shape(start), m_picture(picture) {}
+
+    const BookShape &Shape() const { return m_shape; }
+    std::vector<RimPlace> Outline() const;
+
+    // What is seen, since the last step. A place of the outline belongs that many pixels further
+    // outwards; of two places in one row of the book, the second belongs that many pixels lower;
+    // the spine belongs that many pixels further to the right.
+    void PullRim(const RimPlace &place, double outwards, double weight);
+    void PullRow(double first, double second, double down, double lower, double weight);
+    void PullSpine(double right, double weight);
+    // The stiffer, the flatter the pages and the less tilted the camera.
+    void Step(double stiffness = 1);
+
+private:
+    cv::Point2d Pixel(const BookShape &shape, double along, double down) const;
+    // How far the place moves in that direction when each part of the shape grows by one.
+    BookShape::Parts SlopeAt(double along, double down, cv::Point2d direction) const;
+    void Pull(const BookShape::Parts &slope, double by, double weight);
+
+    BookShape m_shape;
+    const cv::Size m_picture;
+    cv::Matx<double, BookShape::Count, BookShape::Count> m_normal;
+    BookShape::Parts m_right;
+};
+
+} // namespace pagecam

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "capture/imaging/book_shape.h"
+
+#include <opencv2/core.hpp>
+
+namespace pagecam
+{
+
+struct FoundBook
+{
+    BookShape shape;
+    bool hasSpine = false;
+    double support = 0;   // the share of its outline along which the picture has an edge
+    double clearness = 0; // of these edges: 1 when none leaves a doubt
+};
+
+// Finds the open book, or the single sheet, in a photograph, and how its pages bend. The support is
+// 0 when there is none.
+FoundBook FindBook(const cv::Mat &photograph);
+
+} // namespace pagecam

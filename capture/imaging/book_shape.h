@@ -1,0 +1,56 @@
+#pragma once
+
+#include <opencv2/core.hpp>
+
+#include <array>
+
+namespace pagecam
+{
+
+// How an open book lies under the camera. Its pages bend only from side to side, so that one
+// profile of heights tells how every line of both pages runs, whatever is printed on them.
+// Lengths are in widths of the picture, whose centre is the origin.
+class BookShape
+{
+public:
+    enum Part
+    {
+        Turn, // in radians, as are the tilts of the camera
+        TiltAcross,
+        TiltDown,
+        CentreX, // of the spine
+        CentreY,
+        HalfHeight,
+        LeftWidth,
+        RightWidth,
+        LeftProfile, // how much of each bump the page has
+        RightProfile = LeftProfile + 4,
+        Count = RightProfile + 4
+    };
+    using Parts = cv::Matx<double, Count, 1>;
+
+    double &operator[](int part) { return m_parts(part); }
+    double operator[](int part) const { return m_parts(part); }
+    void Change(const Parts &by) { m_parts += by; }
+
+    // Along the spread from the left edge (-1) over the spine (0) to the right edge (1); down the
+    // page from its upper (0) to its lower edge (1).
+    cv::Point2d At(double along, double down) const;
+
+    double HeightAt(double along) const; // above the spine
+
+    // A straight line down the page, from edge to edge, in homogeneous coordinates: what lies at
+    // any part of the way is the same part of the way between them.
+    struct Upright
+    {
+        cv::Vec3d upper, lower;
+    };
+    Upright UprightAt(double along) const;
+
+private:
+    cv::Vec3d Project(double along, double height, double y) const;
+
+    Parts m_parts = Parts::zeros();
+};
+
+} // namespace pagecam

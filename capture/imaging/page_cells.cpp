@@ -1,0 +1,98 @@
+#include "capture/imaging/page_cells.h"
+
+#include "capture/imaging/picture_tools.h"
+#include "capture/imaging/steps.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+namespace
+{
+
+struct Cell
+{
+    cv::Vec3b paper; // of the pixel that most others are darker than
+    bool isWritten;
+};
+
+Cell MeasureCell(const cv::Mat &value, const cv::Mat &picture, const cv::Rect &cell)
+{
+    constexpr int across = 4, samples = across * across; // tell as much as all pixels
+    constexpr double ink = 0.75;                         // of the paper's brightness
+    using Sample = std::pair<uchar, cv::Point>;
+    const auto isDarker = [](const Sample &a, const Sample &b) { return a.first < b.first; };
+    std::array<Sample, samples> pixels;
+    for (int i = 0; i < samples; i++) {
+        const cv::Point point(cell.x + (i % across * 2 + 1) * cell.width / (across * 2),
+                              cell.y + (i / across * 2 + 1) * cell.height / (across * 2));
+        pixels[static_cast<size_t>(i)] = {value.at<uchar>(point), point};
+    }
+    const auto paper = pixels.begin() + samples * 4 / 5;
+    std::nth_element(pixels.begin(), paper, pixels.end(), isDarker);
+    const auto darkest = std::min_element(pixels.begin(), paper, isDarker);
+    return {picture.channels() == 1 ? cv::Vec3b::all(paper->first)
+                                    : picture.at<cv::Vec3b>(paper->second),
+            darkest->first < ink * paper->first};
+}
+
+cv::Mat FullyLit(const cv::Mat &colours, const cv::Mat &brightness)
+{
+    cv::Mat light, lit;
+    cv::merge(std::vector<cv::Mat>(3, cv::max(brightness, 1)), light);
+    cv::divide(colours, light, lit, 255);
+    return lit;
+}
+
+// The commonest tint, of bright cells rather than of dark ones.
+cv::Vec3b CommonTint(const cv::Mat &tint, const cv::Mat &brightness)
+{
+    constexpr int step = 16, levels = 256 / step;
+    std::vector<int> counts(levels * levels * levels);
+    cv::Vec3b common;
+    int most = 0;
+    for (int y = 0; y < tint.rows; y++)
+        for (int x = 0; x < tint.cols; x++) {
+            const cv::Vec3b colour = tint.at<cv::Vec3b>(y, x);
+            const int blue = colour[0] / step, green = colour[1] / step, red = colour[2] / step;
+            int &count = counts[static_cast<size_t>((blue * levels + green) * levels + red)];
+            count += brightness.at<uchar>(y, x);
+            if (count <= most)
+                continue;
+            most = count;
+            common = cv::Vec3i(blue, green, red) * step + cv::Vec3i::all(step / 2);
+        }
+    return common;
+}
+
+} // namespace
+
+PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns)
+{
+    constexpr int thickWriting = 5; // cells
+    constexpr int likeTint = 26;    // a tenth of full brightness
+    const int rows = std::max(1, cvRound(static_cast<double>(value.rows) * columns / value.cols));
+    PageCells page;
+    page.isWritten.create(rows, columns, CV_8U);
+    cv::Mat colours(rows, columns, CV_8UC3);
+    for (int y = 0; y < rows; y++)
+        for (int x = 0; x < columns; x++) {
+            const cv::Point from(x * value.cols / columns, y * value.rows / rows);
+            const cv::Point to((x + 1) * value.cols / columns, (y + 1) * value.rows / rows);
+            const Cell cell = MeasureCell(value, picture, {from, to});
+            colours.at<cv::Vec3b>(y, x) = cell.paper;
+            page.isWritten.at<uchar>(y, x) = cell.isWritten ? 255 : 0;
+        }
+    const cv::Mat brightness = BrightestChannel(colours);
+    page.tint = FullyLit(colours, brightness);
+    const cv::Scalar paper = CommonTint(page.tint, brightness);
+    cv::inRange(page.tint, paper - cv::Scalar::all(likeTint), paper + cv::Scalar::all(likeTint),
+                page.isPaperColour);
+    cv::morphologyEx(brightness, page.brightness, cv::MORPH_CLOSE,
+                     cv::Mat::ones(thickWriting, thickWriting, CV_8U));
+    ShowStep("brightness between the writing", page.brightness);
+    ShowStep("the paper's colour", page.isPaperColour);
+    return page;
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <opencv2/core.hpp>
+
+// A page in small cells, as it looks between its writing. The masks hold 255 or 0.
+struct PageCells
+{
+    cv::Mat brightness;
+    cv::Mat tint; // the colour as if fully lit, CV_8UC3
+    cv::Mat isPaperColour;
+    cv::Mat isWritten;
+};
+
+// The value is the picture's brightest channel.
+PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns);
