@@ -224,7 +224,7 @@ bool IsPaper(const cv::Mat &picture, const cv::Mat &nearSheet,
 // The squares of a table cloth have clear, straight sides too, but there are more of them around.
 bool IsDesk(const cv::Mat &picture, const cv::Mat &nearSheet, const cv::Mat &region)
 {
-    constexpr double mostAlike = 0.1;
+    constexpr double mostAlike = 0.06;
     cv::Rect box = cv::boundingRect(region);
     const cv::Size room = box.size() * 3 / 2; // the next square of the same colour is that near
     box = cv::Rect(box.tl() - cv::Point(room), box.size() + room * 2) & cv::Rect({}, region.size());
