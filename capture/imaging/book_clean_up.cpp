@@ -68,14 +68,14 @@ cv::Mat SideBands(cv::Size size, float ratio)
 }
 
 // What goes on into the page is no desk.
-void WhitenDarkSides(cv::Mat &picture, const cv::Mat &sides)
+void WhitenDarkSides(cv::Mat &picture, float ratio)
 {
+    const int depth = static_cast<int>(static_cast<float>(picture.cols) * ratio);
     cv::Mat dark = DarkestChannel(picture) <= 245;
     cv::dilate(dark, dark, cv::getStructuringElement(cv::MORPH_ELLIPSE, {5, 5}));
     for (const Contour &contour : OuterContours(dark)) {
         const cv::Rect box = cv::boundingRect(contour);
-        const int inner = box.x < 2 ? box.br().x - 1 : box.x;
-        if ((box.x < 2 || box.br().x >= picture.cols - 2) && sides.at<uchar>(0, inner))
+        if ((box.x < 2 || box.br().x >= picture.cols - 2) && box.width <= depth)
             FillContour(picture, contour, cv::Scalar::all(255));
     }
 }
@@ -132,6 +132,33 @@ Margins LookAtMargins(const cv::Mat &page)
             static_cast<double>(lights[lights.size() / 2])};
 }
 
+// Whether the clean-up took a gray photograph for paper in a shadow: a large part of the page was
+// darker than paper, came out white, and has no writing on it.
+bool IsBleached(const cv::Mat &page, const cv::Mat &cleaned, double paper)
+{
+    constexpr double darker = 0.85, leastShare = 0.25, mostWriting = 0.005;
+    constexpr int white = 248, ink = 140;
+    const cv::Size size(192, 272);
+    cv::Mat before, after, writing;
+    cv::resize(page, before, size * 4, 0, 0, cv::INTER_AREA);
+    cv::resize(cleaned, after, size * 4, 0, 0, cv::INTER_AREA);
+    cv::resize(DarkestChannel(after) < ink, writing, size, 0, 0, cv::INTER_AREA);
+    for (cv::Mat *picture : {&before, &after}) {
+        cv::morphologyEx(*picture, *picture, cv::MORPH_CLOSE, cv::Mat::ones(9, 9, CV_8U));
+        cv::resize(*picture, *picture, size, 0, 0, cv::INTER_AREA);
+    }
+    cv::Mat bleached =
+        (BrightestChannel(before) < darker * paper) & (DarkestChannel(after) >= white);
+    cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
+    cv::Mat parts, boxes, centres;
+    const int count = cv::connectedComponentsWithStats(bleached, parts, boxes, centres);
+    for (int part = 1; part < count; part++)
+        if (boxes.at<int>(part, cv::CC_STAT_AREA) >= leastShare * size.area() &&
+            cv::mean(writing, parts == part)[0] < mostWriting * 255)
+            return true;
+    return false;
+}
+
 // A page that can't be cleaned beside one that was: it gets the same exposure, as far as its own
 // bright parts bear it.
 cv::Mat ExposedLike(const cv::Mat &page, const Margins &other)
@@ -159,6 +186,24 @@ cv::Mat BlackAndWhite(const cv::Mat &page)
     cv::Mat result = binarization.AdaptiveThreshold(page, 121, 10, 0.35);
     binarization.RemoveNoise(result, 5);
     return result;
+}
+
+// Desk and dark spots lie along the rims of the pages, on white paper. What reaches further in or
+// lies on a picture is print.
+void KeepOnlySpots(cv::Mat &noise, const cv::Mat &evened, int pageEdge, float ratio)
+{
+    constexpr int white = 235, near = 61, leastPaper = 255 / 4; // around a spot
+    const int depth = static_cast<int>(static_cast<float>(noise.cols) * ratio);
+    cv::Mat paper;
+    cv::blur(DarkestChannel(evened) >= white, paper, {near, near});
+    for (const Contour &contour : OuterContours(noise)) {
+        const cv::Rect box = cv::boundingRect(contour);
+        const bool isRim = box.br().x <= depth || box.x >= noise.cols - depth ||
+                           box.br().y <= depth || box.y >= noise.rows - depth ||
+                           (box.x > pageEdge - depth && box.br().x < pageEdge + depth);
+        if (!isRim || MeanOver(paper, contour) < leastPaper)
+            FillContour(noise, contour, 0);
+    }
 }
 
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
@@ -230,22 +275,30 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     CImageProcess().GrayStretchEx(picture, picture, 200, 255, 90, ePageDocument);
     cv::Mat content, noise; // the rim of a shadow is none
     DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
+    KeepOnlySpots(noise, picture, pageEdge, ratio);
 
-    const cv::Mat sides = SideBands(picture.size(), ratio);
-    WhitenDarkSides(picture, sides);
+    WhitenDarkSides(picture, ratio);
     // Letters keep the colours that they were photographed with.
-    original.copyTo(picture, content & LetterEdges(picture) & ~sides);
+    original.copyTo(picture, content & LetterEdges(picture) & ~SideBands(picture.size(), ratio));
     picture.setTo(cv::Scalar::all(255), WithHalo(noise, content));
 
     const int spine = std::clamp(pageEdge, 0, picture.cols);
-    const cv::Range left(0, spine), right(spine, picture.cols);
-    const Margins leftMargins = left.empty() ? Margins() : LookAtMargins(original.colRange(left));
-    const Margins rightMargins =
-        right.empty() ? Margins() : LookAtMargins(original.colRange(right));
-    if (!left.empty() && !leftMargins.arePaper)
-        ExposedLike(original.colRange(left), rightMargins).copyTo(picture.colRange(left));
-    if (!right.empty() && !rightMargins.arePaper)
-        ExposedLike(original.colRange(right), leftMargins).copyTo(picture.colRange(right));
+    std::vector<cv::Range> pages;
+    for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, picture.cols)})
+        if (!page.empty())
+            pages.push_back(page);
+    std::vector<Margins> margins;
+    double paper = 0;
+    for (const cv::Range &page : pages) {
+        margins.push_back(LookAtMargins(original.colRange(page)));
+        paper = std::max(paper, margins.back().light);
+    }
+    for (size_t i = 0; i < pages.size(); i++) {
+        const cv::Mat page = original.colRange(pages[i]);
+        cv::Mat cleaned = picture.colRange(pages[i]);
+        if (!margins[i].arePaper || IsBleached(page, cleaned, paper))
+            ExposedLike(page, pages.size() == 2 ? margins[1 - i] : Margins()).copyTo(cleaned);
+    }
 }
 
 } // namespace pagecam

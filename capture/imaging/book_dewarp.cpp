@@ -21,10 +21,9 @@ constexpr int kNoSpine = -1;
 // Two pages, or one sheet that is no half of a spread.
 bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
 {
-    constexpr double leastSupport = 0.75;
     const bool isWide = book.shape[BookShape::LeftWidth] + book.shape[BookShape::RightWidth] >
                         2 * book.shape[BookShape::HalfHeight];
-    return book.support >= leastSupport && book.hasSpine == isWide &&
+    return book.IsSupported() && book.hasSpine == isWide &&
            (isWide || IsSingleSheet(photograph, book.shape)) && IsWholeBook(photograph, book.shape);
 }
 
@@ -43,6 +42,8 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     pageEdge = kNoSpine;
     if (IsEmptyPicture(source))
         return false;
+    if (source.channels() == 1)
+        cv::cvtColor(source, source, cv::COLOR_GRAY2BGR);
     const FoundBook book = FindBook(source);
     if (!IsComplete(source, book) || !HasStraightRows(source, book.shape))
         return false;

@@ -12,6 +12,8 @@
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
 #include <tuple>
 
 namespace pagecam
@@ -93,6 +95,55 @@ void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
     }
 }
 
+// Whether a clear edge runs beyond a whole side of the outline, everywhere at one distance.
+bool FindOuterEdge(const SurfaceSteps &steps, const std::vector<RimPlace> &side, int farthest,
+                   int &distance)
+{
+    constexpr int nearest = 4, alike = 2, clear = 35; // pixels, pixels and gray levels
+    constexpr double wholeSide = 0.85;
+    const int reach = (farthest - nearest) / 2, middle = nearest + reach;
+    std::vector<int> distances;
+    for (const RimPlace &place : side) {
+        const SurfaceSteps::Step edge =
+            steps.FindHighest(place.at + place.outwards * middle, place.outwards, reach);
+        if (edge.height >= clear)
+            distances.push_back(middle + edge.offset);
+    }
+    const double enough = wholeSide * static_cast<double>(side.size());
+    if (distances.empty() || static_cast<double>(distances.size()) < enough)
+        return false;
+    std::nth_element(distances.begin(), distances.begin() + distances.size() / 2, distances.end());
+    distance = distances[distances.size() / 2];
+    const auto agree = std::count_if(distances.begin(), distances.end(), [&](int other) {
+        return std::abs(other - distance) <= alike;
+    });
+    return static_cast<double>(agree) >= enough;
+}
+
+// A photograph's edge is often clearer than that of the thin white margin around it: where there is
+// another one further out, the paper ends there. False when there is none.
+bool PullToOuterEdges(BookFit &fit, const SurfaceSteps &steps, int farthest)
+{
+    const std::vector<RimPlace> outline = fit.Outline();
+    const std::function<bool(const RimPlace &)> sides[] = {
+        [](const RimPlace &place) { return place.along == -1; },
+        [](const RimPlace &place) { return place.along == 1; },
+        [](const RimPlace &place) { return place.down == 0; },
+        [](const RimPlace &place) { return place.down == 1; }};
+    bool wasFound = false;
+    for (const auto &isOnSide : sides) {
+        std::vector<RimPlace> side;
+        std::copy_if(outline.begin(), outline.end(), std::back_inserter(side), isOnSide);
+        int distance = 0;
+        if (!FindOuterEdge(steps, side, farthest, distance))
+            continue;
+        wasFound = true;
+        for (const RimPlace &place : side)
+            fit.PullRim(place, distance, 1);
+    }
+    return wasFound;
+}
+
 // How well the edges in the picture speak for an outline.
 FoundBook Judge(const BookFit &fit, const cv::Mat &small)
 {
@@ -127,6 +178,13 @@ FoundBook FitToEdges(const cv::Mat &small, const BookShape &start)
             fit.Step();
         }
     }
+    constexpr double farthest = 0.025; // a margin outside a photograph
+    const SurfaceSteps steps(small, 2);
+    if (PullToOuterEdges(fit, steps, cvRound(farthest * small.cols)))
+        for (const int reach : {2, 3, 3, 3, 3}) {
+            PullToEdges(fit, steps, reach);
+            fit.Step();
+        }
     return Judge(fit, small);
 }
 
@@ -189,7 +247,7 @@ FoundBook FindBook(const cv::Mat &photograph)
         if (IsBetter(book, best))
             best = book;
     }
-    for (int round = 0; round < rounds && best.support > 0; round++)
+    for (int round = 0; round < rounds && best.IsSupported(); round++)
         FitToPrint(photograph, small, best);
     return best;
 }

@@ -47,15 +47,25 @@ double HeightOf(const BookShape &shape)
     return lowest - highest;
 }
 
+// Also of a shape that went astray, no picture may become huge.
+int WithinReason(double pixels, int photographed)
+{
+    constexpr int fewest = 2;
+    if (!(pixels > fewest)) // nor is a number
+        return fewest;
+    return static_cast<int>(std::min(pixels, 2.0 * photographed));
+}
+
 } // namespace
 
 FlatGrid::FlatGrid(const BookShape &shape, cv::Size photograph, double scale) : m_shape(shape)
 {
     const std::vector<double> widths = WidthsUpTo(shape);
     const double pixels = photograph.width * scale;
-    m_rows = cvRound(HeightOf(shape) * pixels);
+    m_rows = WithinReason(HeightOf(shape) * pixels, photograph.height);
     size_t next = 1; // the first sample that lies further to the right
-    for (int column = 0; column < static_cast<int>(widths.back() * pixels); column++) {
+    const int columns = WithinReason(widths.back() * pixels, photograph.width);
+    for (int column = 0; column < columns; column++) {
         const double width = (column + 0.5) / pixels;
         while (next + 1 < widths.size() && widths[next] <= width)
             next++;

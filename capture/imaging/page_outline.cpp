@@ -16,8 +16,6 @@ using Contour = std::vector<cv::Point>;
 using PointTest = std::function<bool(const cv::Point &)>;
 using PointOrder = std::function<bool(const cv::Point &, const cv::Point &)>;
 
-constexpr double maxSliverAspect = 0.125;
-
 // Where an outline meets the frame's border.
 struct End
 {
@@ -141,26 +139,16 @@ double Mean(const Contour &contour, int cv::Point::*coordinate)
 
 } // namespace
 
-OutlineKind JudgeOutline(const std::vector<cv::Point> &contour, cv::Size frame, float minAreaRatio)
+bool IsCutOffByCorner(const std::vector<cv::Point> &contour, cv::Size frame)
 {
+    constexpr float narrowest = 0.125f; // a strip along the frame's edge is no page
     const cv::Rect box = cv::boundingRect(contour);
     const cv::Size2f size = MinAreaRect(contour).size;
-    if (size.width == 0 || size.height == 0)
-        return OutlineKind::Nothing;
     const bool top = box.y <= 1, left = box.x <= 1;
     const bool bottom = box.y + box.height >= frame.height - 1;
     const bool right = box.x + box.width >= frame.width - 1;
-    const bool isThin =
-        size.width / size.height < maxSliverAspect || size.height / size.width < maxSliverAspect;
-
-    if (top != bottom && left != right) { // two sides that meet in a corner
-        if (isThin)
-            return OutlineKind::SliverAtCorner;
-        if (box.area() > frame.area() / 3)
-            return OutlineKind::PageAtCorner;
-    }
-    const bool isLarge = frame.height * minAreaRatio * frame.width < size.width * size.height;
-    return isLarge && !isThin ? OutlineKind::Region : OutlineKind::Nothing;
+    return top != bottom && left != right && box.area() > frame.area() / 3 &&
+           std::min(size.width, size.height) >= narrowest * std::max(size.width, size.height);
 }
 
 bool CCutPage::CompleteEdgeContour(cv::Mat &mask, std::vector<cv::Point> contour, bool thin)

@@ -4,13 +4,5 @@
 
 #include <vector>
 
-// What an open outline near the frame's border can be.
-enum class OutlineKind
-{
-    Nothing,
-    Region,         // a page that lies wholly or mostly in the frame
-    PageAtCorner,   // a large page cut off by a corner of the frame
-    SliverAtCorner, // a strip along the frame's edge
-};
-
-OutlineKind JudgeOutline(const std::vector<cv::Point> &contour, cv::Size frame, float minAreaRatio);
+// Whether an open outline is that of a large page that a corner of the frame cuts off.
+bool IsCutOffByCorner(const std::vector<cv::Point> &contour, cv::Size frame);

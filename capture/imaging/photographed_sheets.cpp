@@ -44,7 +44,7 @@ std::vector<cv::Point2f> WithinFrame(const std::vector<cv::Point2f> &outline, cv
 // and lines aren't.
 cv::Mat DepthOfLetters(const cv::Mat &gray)
 {
-    constexpr int directions = 8, reach = 4;
+    constexpr int directions = 16, reach = 4;
     cv::Mat paper, depth, letters;
     cv::blur(gray, paper, {15, 15}); // most of which is no ink
     cv::subtract(paper, gray, letters);

@@ -11,15 +11,20 @@
 namespace
 {
 
-// Black where a pixel is clearly darker than the paper around it. The level lies in the middle of a
-// blurred edge: nearer to the paper's it would widen bars and modules until they can't be read. The
-// paper is seen on a tenth of the picture, where a median over bars and writing is cheap.
+// Black where a pixel is darker than those around it, which holds for pale codes and under shadows,
+// or far darker than the paper, which fills large modules. The paper is seen on a tenth of the
+// picture, where a median over modules and writing is cheap.
 cv::Mat WithoutShadows(const cv::Mat &gray, int blockSize)
 {
-    constexpr double darkestPaper = 0.6;
+    constexpr int around = 31, offset = 10;
+    constexpr double darkestPaper = 0.35;
     const int window = (4 * blockSize + 1) / 20 * 2 + 1;
-    return gray >
-           darkestPaper * EstimateBackground(gray, {0.1, BackgroundSettings::Median, window, 0, 0});
+    cv::Mat bright;
+    cv::adaptiveThreshold(gray, bright, 255, cv::ADAPTIVE_THRESH_MEAN_C, cv::THRESH_BINARY, around,
+                          offset);
+    return bright &
+           (gray > darkestPaper *
+                       EstimateBackground(gray, {0.1, BackgroundSettings::Median, window, 0, 0}));
 }
 
 } // namespace
@@ -34,16 +39,12 @@ bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &imag
     const bool wasRead = ZXingBarcode(image, codes);
     const cv::Mat gray = alreadyBinarized ? ToGrayBlueHeavy(image) : ToGray(image);
     AddUnseen(codes, ReadLinearCodes(gray));
-    // Black and white brings out small QR codes and what lies under a shadow.
+    // Black and white brings out small and pale QR codes, and what lies under a shadow.
     std::vector<ScannedCode> found;
     if (!ScanWithZBar(alreadyBinarized ? gray : WithoutShadows(gray, m_blockSize),
                       CodeKinds::QrOnly, found))
         return wasRead;
     AddUnseen(codes, found);
-    if (codes.empty() && !alreadyBinarized) { // pale codes are no darker than a shadow
-        ScanWithZBar(gray, CodeKinds::QrOnly, found);
-        AddUnseen(codes, found);
-    }
     return true;
 }
 

@@ -40,6 +40,7 @@ private:
     struct Parallels
     {
         Parallels(const std::vector<StraightLine> &all, double direction, cv::Size picture);
+        Parallels(Parallels &&) = default; // a copy would point to the lines of the original
         void CrossWith(const Parallels &others);
         void JudgeSides();
         const Side &SideOf(size_t line, size_t from, size_t to) const;

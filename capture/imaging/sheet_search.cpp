@@ -44,12 +44,15 @@ void DropPatterns(std::vector<StraightLine> &lines)
         lines[i].DropEdge(crossings[i], reach);
 }
 
-// How many lines have edges from border to border: those of boards, stripes or a table cloth.
-std::ptrdiff_t CountEndless(const std::vector<StraightLine> &lines)
+// Boards, stripes and table cloths have edges from border to border. They could be those of a sheet
+// that runs out of the picture.
+bool IsDeskPatterned(const std::vector<StraightLine> &lines)
 {
-    return std::count_if(lines.begin(), lines.end(), [](const StraightLine &line) {
+    constexpr int mostEndless = 6;
+    const auto isEndless = [](const StraightLine &line) {
         return line.Length() > 0.6 * (line.Last() - line.First());
-    });
+    };
+    return std::count_if(lines.begin(), lines.end(), isEndless) > mostEndless;
 }
 
 // The directions in which most lines run, or run across.
@@ -96,8 +99,10 @@ void Refine(Sheet &sheet, const LineFinder &finder)
 
 std::vector<Sheet> FindSheets(const cv::Mat &picture)
 {
-    cv::Mat clean;
-    cv::morphologyEx(picture, clean, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
+    cv::Mat colour = picture, clean;
+    if (picture.channels() == 1)
+        cv::cvtColor(picture, colour, cv::COLOR_GRAY2BGR);
+    cv::morphologyEx(colour, clean, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
     cv::morphologyEx(clean, clean, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
     cv::medianBlur(clean, clean, 5);
     ShowStep("without writing", clean);
@@ -108,7 +113,7 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture)
     for (const double direction : MainDirections(lines))
         grids.emplace_back(lines, direction, picture.size());
 
-    const bool isPatterned = CountEndless(lines) > 6;
+    const bool isPatterned = IsDeskPatterned(lines);
     std::vector<Sheet> sheets;
     while (sheets.size() < mostSheets) {
         SheetCandidate best;

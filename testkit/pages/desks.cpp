@@ -83,6 +83,21 @@ cv::Mat Blotches(cv::Size frame, double tone, Dice &dice)
     return blotches;
 }
 
+cv::Mat Rules(cv::Size frame, double tone, Dice &dice)
+{
+    const double step = dice.Between(55, 110), turn = dice.Between(-0.7, 0.7);
+    const cv::Point2d along(std::cos(turn), std::sin(turn)), across(-along.y, along.x);
+    const cv::Point2d centre(frame.width * 0.5, frame.height * 0.5);
+    const double reach = frame.width;
+    cv::Mat mat(frame, CV_32FC3, cv::Scalar(tone * 0.9, tone, tone * 0.5));
+    for (double at = -reach; at < reach; at += step)
+        for (const auto &[way, aside] : {std::pair(along, across), std::pair(across, along)})
+            cv::line(mat, cv::Point(centre + aside * at - way * reach),
+                     cv::Point(centre + aside * at + way * reach), cv::Scalar::all(tone + 90), 4,
+                     cv::LINE_AA);
+    return mat;
+}
+
 } // namespace
 
 cv::Mat DrawDesk(Desk desk, cv::Size frame, double tone, Dice &dice)
@@ -111,6 +126,9 @@ cv::Mat DrawDesk(Desk desk, cv::Size frame, double tone, Dice &dice)
         break;
     case Desk::Blotched:
         scene = Tinted(Blotches(frame, tone, dice), pale);
+        break;
+    case Desk::Ruled:
+        scene = Rules(frame, tone, dice);
         break;
     }
     if (desk == Desk::Grained && dice.Chance(0.3)) { // boards that run the other way

@@ -9,11 +9,12 @@ namespace testkit
 
 enum class Desk
 {
-    Plain,   // one colour, hardly any grain
-    Wood,    // fine grain
-    Grained, // strong grain, dark streaks, joints between boards
-    Checked, // a table cloth
-    Blotched // stone or camouflage
+    Plain,    // one colour, hardly any grain
+    Wood,     // fine grain
+    Grained,  // strong grain, dark streaks, joints between boards
+    Checked,  // a table cloth
+    Blotched, // stone or camouflage
+    Ruled     // a cutting mat: thin pale lines
 };
 
 // What things lie on, as blue, green and red in CV_32F. The tone is its mean brightness.

@@ -71,14 +71,15 @@ struct Stage
     }
 };
 
-void LayReceipt(Stage &stage)
+// Over one side of a letter, or over its corner.
+void LayReceipt(Stage &stage, bool isOverCorner)
 {
     stage.view.filling = stage.dice.Between(0.55, 0.68);
     stage.Lay(DrawLetter(stage.dice));
     const Outline page = stage.result.sheets.front();
     const size_t side = static_cast<size_t>(stage.dice.Count(0, 3));
     const cv::Point2f from = page[side % page.size()], to = page[(side + 1) % page.size()];
-    const auto along = static_cast<float>(stage.dice.Between(0.25, 0.75));
+    const auto along = static_cast<float>(isOverCorner ? 0.02 : stage.dice.Between(0.25, 0.75));
     const cv::Point2f at = from + (to - from) * along;
 
     const View letter = stage.view;
@@ -179,6 +180,16 @@ void FillFrame(Stage &stage)
     stage.Lay(DrawLogoPage(stage.photos, stage.dice));
 }
 
+// The letter's lower part lies beyond the frame.
+void CutOff(Stage &stage)
+{
+    stage.AnyDesk(25, 120);
+    stage.view.turn = stage.dice.Between(-10, 10);
+    stage.view.filling = stage.dice.Between(0.8, 1.2);
+    stage.view.offset = {stage.dice.Between(-0.1, 0.1), stage.dice.Between(0.3, 0.4)};
+    stage.Lay(DrawLetter(stage.dice));
+}
+
 using Direction = std::function<void(Stage &)>;
 
 const std::vector<std::pair<std::string, Direction>> &Directions()
@@ -233,7 +244,12 @@ const std::vector<std::pair<std::string, Direction>> &Directions()
         {"receipt",
          [](Stage &s) {
              s.AnyDesk(25, 150);
-             LayReceipt(s);
+             LayReceipt(s, false);
+         }},
+        {"corner",
+         [](Stage &s) {
+             s.AnyDesk(25, 150);
+             LayReceipt(s, true);
          }},
         {"arm",
          [](Stage &s) {
@@ -263,6 +279,13 @@ const std::vector<std::pair<std::string, Direction>> &Directions()
              s.Desk(Desk::Grained, s.dice.Between(60, 190));
              s.Lay(DrawLetter(s.dice));
          }},
+        {"mat",
+         [](Stage &s) {
+             s.Desk(Desk::Ruled, s.dice.Between(30, 70));
+             s.view.filling = s.dice.Between(0.45, 0.9);
+             s.Lay(DrawLetter(s.dice));
+         }},
+        {"cut-off", CutOff},
         {"empty", [](Stage &s) { s.Desk(Desk::Grained, s.dice.Between(60, 190)); }},
         {"crumpled",
          [](Stage &s) {

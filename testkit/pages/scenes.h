@@ -19,8 +19,8 @@ struct Scene
     bool fillsFrame = false; // the whole photograph is a right answer as well
 };
 
-// plain, band, cover, magazine, photo, passport, card, frame-filling, faint, receipt, arm, pattern,
-// lamp, soft-lamp, grain, empty, crumpled.
+// plain, band, cover, magazine, photo, passport, card, frame-filling, faint, receipt, corner, arm,
+// pattern, lamp, soft-lamp, grain, mat, cut-off, empty, crumpled.
 const std::vector<std::string> &SceneKinds();
 
 // The same kind, seed and photographs make the same scene.

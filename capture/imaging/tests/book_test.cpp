@@ -184,7 +184,8 @@ TEST(BookTest, NothingPrintedIsLostInTheCleanUp)
 {
     const testkit::PhotoBox photos;
     const std::pair<const char *, unsigned> scenes[] = {
-        {"bleed", 502}, {"bleed", 513}, {"bleed", 533}, {"lamp", 701}, {"lamp", 734}, {"lamp", 741},
+        {"bleed", 502}, {"bleed", 513}, {"bleed", 533}, {"bleed", 4039},
+        {"lamp", 701},  {"lamp", 734},  {"lamp", 741},
     };
     int photographs = 0;
     for (const auto &[kind, seed] : scenes) {
@@ -197,7 +198,7 @@ TEST(BookTest, NothingPrintedIsLostInTheCleanUp)
         EXPECT_GT(testkit::Likeness(pages[1], spread.right), 0.4) << kind << seed;
         photographs += kind == std::string("bleed");
     }
-    EXPECT_EQ(photographs, 3);
+    EXPECT_EQ(photographs, 4);
 }
 
 // The paper is as bright at the spine as in the middle of the page.
@@ -262,4 +263,18 @@ TEST(BookTest, LinesAtTheSpineAndColouredPaperAreKept)
 
     const cv::Scalar margin = cv::mean(pages[1].colRange(pages[1].cols * 96 / 100, pages[1].cols));
     EXPECT_GT(margin[2] - margin[1], 30) << "the paper's colour, up to the edge";
+}
+
+// A photograph of mist is as gray and as even as paper in a shadow.
+TEST(BookTest, AGrayPhotographIsNotBleached)
+{
+    cv::Mat tones(7, 5, CV_8U), mist;
+    cv::RNG(4).fill(tones, cv::RNG::UNIFORM, 120, 190);
+    cv::resize(tones, mist, {1400, 2000}, 0, 0, cv::INTER_CUBIC);
+    cv::cvtColor(mist, mist, cv::COLOR_GRAY2BGR);
+    std::vector<cv::Mat> pages;
+    ASSERT_TRUE(CDewarpImage().DewarpImage(PhotographSpread(Print(1, false), mist, Lying(3)), pages,
+                                           20, true, false));
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_LT(cv::mean(pages[1])[1], 230);
 }

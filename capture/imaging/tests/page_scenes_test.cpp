@@ -210,8 +210,9 @@ TEST(PageScenes, ThingsBesideThePageDoNotWidenIt)
 TEST(PageScenes, HardScenesComeOutWhole)
 {
     const PhotoBox photos;
-    for (const std::string kind : {"band", "cover", "magazine", "passport", "frame-filling",
-                                   "receipt", "arm", "pattern", "lamp", "grain"}) {
+    for (const std::string kind :
+         {"band", "cover", "magazine", "passport", "frame-filling", "receipt", "corner", "arm",
+          "pattern", "lamp", "grain", "mat", "cut-off"}) {
         for (unsigned seed = 1; seed <= 2; seed++) {
             const Scene scene = MakeScene(kind, seed, photos);
             cv::RotatedRect page;
@@ -228,6 +229,16 @@ TEST(PageScenes, HardScenesComeOutWhole)
             EXPECT_LE(page.size.area(), cv::minAreaRect(all).size.area() * 1.1) << kind << seed;
         }
     }
+}
+
+TEST(PageScenes, GrayPhotographsAreCutAlike)
+{
+    const Scene scene = MakeScene("corner", 3, PhotoBox());
+    cv::RotatedRect page;
+    ASSERT_TRUE(FindPage(scene.picture, page));
+    cv::Mat gray;
+    cv::cvtColor(scene.picture, gray, cv::COLOR_BGR2GRAY);
+    EXPECT_GT(OverlapRatio(PerspectiveCorners(gray, page), CornersOf(page)), 0.97);
 }
 
 TEST(PageScenes, TheSmallestPicturesHoldNoPage)

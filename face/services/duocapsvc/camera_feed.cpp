@@ -10,8 +10,18 @@ namespace
 {
 
 constexpr auto kPauseAfterFailure = std::chrono::milliseconds(500);
+constexpr int kTriesForFirstFrame = 5; // of a second each: some cameras take a while
 
+bool Begin(cv::VideoCapture &camera, const std::string &path, const std::function<bool()> &goesOn)
+{
+    camera.open(path, cv::CAP_V4L2);
+    for (int i = 0; i < kTriesForFirstFrame && camera.isOpened() && goesOn(); ++i)
+        if (camera.grab())
+            return true;
+    return false;
 }
+
+} // namespace
 
 std::vector<CameraName> ListCameras()
 {
@@ -26,10 +36,11 @@ std::vector<CameraName> ListCameras()
     return cameras;
 }
 
-std::unique_ptr<CameraFeed> CameraFeed::Open(const std::string &path, Receiver receiver)
+std::unique_ptr<CameraFeed> CameraFeed::Open(const std::string &path, Receiver receiver,
+                                             const std::function<bool()> &goesOn)
 {
-    cv::VideoCapture camera(path, cv::CAP_V4L2);
-    if (!camera.isOpened() || !camera.grab())
+    cv::VideoCapture camera;
+    if (!Begin(camera, path, goesOn))
         return nullptr;
     return std::unique_ptr<CameraFeed>(
         new CameraFeed(path, std::move(camera), std::move(receiver)));
@@ -64,6 +75,6 @@ void CameraFeed::Read()
         }
         // Unplugged, perhaps: it may come back.
         std::this_thread::sleep_for(kPauseAfterFailure);
-        m_camera.open(m_path, cv::CAP_V4L2);
+        Begin(m_camera, m_path, [this] { return !m_stop; });
     }
 }

@@ -15,8 +15,10 @@ public:
     // Called on that thread with each frame as a JPEG.
     using Receiver = std::function<void(const std::vector<unsigned char> &jpeg)>;
 
-    // Null when the camera can't be opened, or sends no picture.
-    static std::unique_ptr<CameraFeed> Open(const std::string &path, Receiver receiver);
+    // Null when the camera can't be opened, or sends no picture in five seconds. It waits for that
+    // only as long as `goesOn`.
+    static std::unique_ptr<CameraFeed> Open(const std::string &path, Receiver receiver,
+                                            const std::function<bool()> &goesOn);
     ~CameraFeed();
 
 private:

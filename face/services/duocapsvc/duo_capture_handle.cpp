@@ -126,7 +126,8 @@ int CYvFaceDoubleCaptureHandle::OpenFeeds(int camera1, int camera2)
             continue;
         m_feeds[number] = CameraFeed::Open(
             cameras[size_t(camera)].path,
-            [this, number = number](const auto &jpeg) { SendFrame(number + 1, jpeg); });
+            [this, number = number](const auto &jpeg) { SendFrame(number + 1, jpeg); },
+            [this] { return isRunning(); });
         if (!m_feeds[number]) {
             postDisConn(true, false);
             return FCD_NO_CAMERA;

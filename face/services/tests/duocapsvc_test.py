@@ -1,6 +1,7 @@
 """Tries the dual-camera service with simulated cameras."""
 import base64
 import os
+import socket
 import sys
 import time
 
@@ -50,6 +51,21 @@ class DuoCaptureService(ServiceTest):
         self.assertEqual(self.next_frames(other, 5), {"1": 5, "2": 0})
         self.assertEqual(self.ask(other, "fcd_init_capture_ws"), ["0"])  # begins anew
         self.assertEqual(self.ask(viewer, "fcd_open_camera_ws", 0, -1), ["0"])
+
+    def test_waits_for_the_first_picture(self):
+        def tell(order):
+            with socket.socket(socket.AF_UNIX) as control:
+                control.connect(self.control)
+                control.sendall(order)
+                control.shutdown(socket.SHUT_WR)
+                control.recv(100)
+        client = self.client()
+        tell(b"stall")
+        client.send("fcd_open_camera_ws", 0, -1)
+        time.sleep(1.5)
+        tell(b"resume")
+        self.assertEqual(client.receive(), ["fcd_open_camera_ws", "0"])
+        self.next_frames(client, 3)
 
     def test_has_no_liveness_check(self):
         client = self.client()
