@@ -55,6 +55,8 @@ public:
                 cv::Rect({}, picture.size()).contains(at) &&
                 cv::norm(picture.at<cv::Vec3b>(at), paper, cv::NORM_INF) < leastStep)
                 m_points[i].isSeen = false;
+        for (const Stretch &side : m_sides)
+            HideCovered(side, paper);
     }
 
     // Where the sheet's edge can't be seen, because something may lie over it.
@@ -124,6 +126,26 @@ private:
                 point.isSeen |= StepAcross(m_picture, point.at + outwards * (offset - 3),
                                            point.at + outwards * (offset + 3)) >= leastStep;
             m_points.push_back(point);
+        }
+    }
+
+    // Writing on a paper that lies over the edge may look like the edge itself. But where the same
+    // desk lies at both ends of a side, what resembles the sheet more is no desk.
+    void HideCovered(const Stretch &side, const cv::Vec3d &paper)
+    {
+        if (side.to - side.from < 4 * nearCorner)
+            return;
+        const cv::Vec3d desk = ColourBeside(side.from + nearCorner);
+        if (cv::norm(desk, ColourBeside(side.to - nearCorner), cv::NORM_INF) >= leastStep)
+            return;
+        for (size_t i = side.from; i < side.to; i++) {
+            const cv::Point at = Beside(i);
+            if (!cv::Rect({}, m_picture.size()).contains(at))
+                continue;
+            const cv::Vec3d colour = m_picture.at<cv::Vec3b>(at);
+            const double step = cv::norm(colour, desk, cv::NORM_INF);
+            if (step >= 2 * leastStep && step > 2 * cv::norm(colour, paper, cv::NORM_INF))
+                m_points[i].isSeen = false;
         }
     }
 
