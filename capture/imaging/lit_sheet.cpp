@@ -117,13 +117,12 @@ bool ReachesEdge(const Region &region, cv::Size page)
 }
 
 // Print keeps its margins, shadows do not.
-bool CutsThroughWriting(const Rim &rim)
+bool CutsThroughLetters(const Rim &rim)
 {
-    constexpr double written = 0.25, crossed = 0.05;
+    constexpr double crossed = 0.05;
     constexpr size_t fewest = 8; // a pen may have slipped across
-    const auto all = static_cast<double>(rim.cells.size());
-    return static_cast<double>(rim.written) > written * all ||
-           (rim.crossed >= fewest && static_cast<double>(rim.crossed) > crossed * all);
+    return rim.crossed >= fewest &&
+           static_cast<double>(rim.crossed) > crossed * static_cast<double>(rim.cells.size());
 }
 
 // A shadow takes an even share of the light all along its rim. It seldom lies as straight on the
@@ -132,9 +131,10 @@ bool CutsThroughWriting(const Rim &rim)
 bool IsShadowed(const Rim &rim, const Rim::EvenPart &part)
 {
     constexpr float brighter = 1.05f;
-    constexpr double printed = 0.9;
+    constexpr double printed = 0.9, written = 0.25;
     return part.ratio >= brighter || ShareOnUprightLines(part.cells) < printed ||
-           CutsThroughWriting(rim);
+           static_cast<double>(rim.written) > written * static_cast<double>(rim.cells.size()) ||
+           CutsThroughLetters(rim);
 }
 
 // Half of a folded page, the shade of a shelf, or paper beyond a printed band.
@@ -149,14 +149,15 @@ bool BelongsToSheet(const PageCells &page, const Region &region, const cv::Mat &
 {
     constexpr size_t shortest = 12;
     constexpr float darkest = 0.2f;
-    constexpr double even = 0.4;
+    constexpr double even = 0.4, evenUnderTwoShadows = 0.2;
     const bool reachesEdge = ReachesEdge(region, sheet.size());
     Rim rim = FindRim(page, region, sheet, sharpRim);
     if (rim.cells.size() < shortest && reachesEdge)
         rim = FindRim(page, region, sheet, sheet.cols / 3); // across a band
     const Rim::EvenPart part = rim.FindEvenPart();
+    const double leastEven = CutsThroughLetters(rim) ? evenUnderTwoShadows : even;
     if (part.cells.size() < shortest || part.ratio < darkest ||
-        static_cast<double>(part.cells.size()) < even * static_cast<double>(rim.cells.size()))
+        static_cast<double>(part.cells.size()) < leastEven * static_cast<double>(rim.cells.size()))
         return false;
     return (reachesEdge && IsPartOfPage(region, part, sheet)) || IsShadowed(rim, part);
 }
