@@ -5,6 +5,7 @@
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/image_process.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/printed_pictures.h"
 
 #include <algorithm>
 #include <cmath>
@@ -298,6 +299,8 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
         cv::Mat cleaned = picture.colRange(pages[i]);
         if (!margins[i].arePaper || IsBleached(page, cleaned, paper))
             ExposedLike(page, pages.size() == 2 ? margins[1 - i] : Margins()).copyTo(cleaned);
+        else
+            RestoreBleachedPictures(page, cleaned);
     }
 }
 
