@@ -80,11 +80,12 @@ cv::Mat PaperLight(const cv::Mat &small)
     return light;
 }
 
-// Whether most of the outline is a sharp step.
+// Whether much of the outline is a sharp step: shading fades out everywhere, a picture at most
+// where it is as bright as paper.
 bool EndsSharply(const Contour &outline, const cv::Mat &steps)
 {
     constexpr int leastStep = 20;
-    constexpr double leastShare = 0.75;
+    constexpr double leastShare = 0.5;
     const auto sharp = std::count_if(outline.begin(), outline.end(), [&](cv::Point point) {
         return steps.at<uchar>(point) >= leastStep;
     });
@@ -95,7 +96,7 @@ bool EndsSharply(const Contour &outline, const cv::Mat &steps)
 
 void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned)
 {
-    constexpr double print = 0.88 * 255, leastBleached = 0.002, leastFilled = 0.5;
+    constexpr double print = 0.88 * 255, leastBleached = 0.002, leastFilled = 0.5, leastOfBox = 0.6;
     constexpr int white = 248;
     if (page.type() != CV_8UC3 || cleaned.type() != CV_8UC3)
         return;
@@ -116,7 +117,7 @@ void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned)
     cv::morphologyEx(dark, steps, cv::MORPH_GRADIENT, cv::Mat::ones(5, 5, CV_8U));
     const cv::Rect inside(margin, margin, lookedAt.width - 2 * margin,
                           lookedAt.height - 2 * margin);
-    for (const Contour &outline : OuterContours(printed)) {
+    for (const Contour &outline : OuterContours(printed, cv::CHAIN_APPROX_NONE)) {
         const cv::Rect box = cv::boundingRect(outline);
         if (box.area() < leastBleached * lookedAt.area() || (box & inside) != box ||
             !EndsSharply(outline, steps))
@@ -126,8 +127,12 @@ void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned)
         const cv::Mat part = whole & printed;
         if (cv::countNonZero(part & bleached) < leastBleached * lookedAt.area())
             continue;
-        // Print that only runs around something, a frame, has paper in it.
-        pictures |= cv::countNonZero(part) >= leastFilled * cv::countNonZero(whole) ? whole : part;
+        // A sky as bright as paper belongs to its picture; a frame only runs around paper.
+        const int area = cv::countNonZero(part);
+        if (area >= leastOfBox * box.area())
+            pictures(box) = 255;
+        else
+            pictures |= area >= leastFilled * cv::countNonZero(whole) ? whole : part;
     }
     if (cv::countNonZero(pictures) == 0)
         return;
