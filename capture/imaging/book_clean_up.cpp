@@ -297,7 +297,7 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     for (size_t i = 0; i < pages.size(); i++) {
         const cv::Mat page = original.colRange(pages[i]);
         cv::Mat cleaned = picture.colRange(pages[i]);
-        if (!margins[i].arePaper || IsBleached(page, cleaned, paper))
+        if (!margins[i].arePaper || (IsBleached(page, cleaned, paper) && !HasPictureOnPaper(page)))
             ExposedLike(page, pages.size() == 2 ? margins[1 - i] : Margins()).copyTo(cleaned);
         else
             RestoreBleachedPictures(page, cleaned);

@@ -18,7 +18,8 @@ namespace
 using Contour = std::vector<cv::Point>;
 
 const cv::Size lookedAt(384, 544);
-constexpr int margin = 4; // how far inside the page's edges its paper is looked at
+constexpr int margin = 4;            // how far inside the page's edges its paper is looked at
+constexpr double print = 0.88 * 255; // is darker than this on white paper
 
 cv::Mat WithoutWriting(const cv::Mat &page)
 {
@@ -32,10 +33,14 @@ cv::Mat WithoutWriting(const cv::Mat &page)
 // The light along one side of the page, as a row; empty where a shadow or print crosses it.
 cv::Mat LightAlong(const cv::Mat &strip)
 {
-    constexpr int apart = 8;
+    constexpr int apart = 8, corner = 12;
     constexpr double mostChange = 0.12;
     cv::Mat row;
     cv::reduce(strip, row, 0, cv::REDUCE_AVG);
+    for (int x = 0; x < corner; x++) { // the desk may show there
+        row.col(corner).copyTo(row.col(x));
+        row.col(row.cols - 1 - corner).copyTo(row.col(row.cols - 1 - x));
+    }
     cv::medianBlur(row, row, 15);
     const cv::Mat light = BrightestChannel(row);
     for (int x = apart; x < light.cols; x++) {
@@ -80,57 +85,97 @@ cv::Mat PaperLight(const cv::Mat &small)
     return light;
 }
 
-// Whether much of the outline is a sharp step: shading fades out everywhere, a picture at most
-// where it is as bright as paper.
-bool EndsSharply(const Contour &outline, const cv::Mat &steps)
+// A page as if its paper were white and blank but for pictures.
+struct EvenPage
+{
+    cv::Mat light, darkest, steps;
+};
+
+EvenPage Even(const cv::Mat &page)
+{
+    const cv::Mat small = WithoutWriting(page), light = PaperLight(small);
+    if (light.empty())
+        return {};
+    cv::Mat even, steps;
+    small.convertTo(even, CV_32F);
+    cv::divide(even, light, even, 255);
+    even.convertTo(even, CV_8U);
+    const cv::Mat darkest = DarkestChannel(even);
+    cv::morphologyEx(darkest, steps, cv::MORPH_GRADIENT, cv::Mat::ones(5, 5, CV_8U));
+    return {light, darkest, steps};
+}
+
+struct Print
+{
+    Contour outline;
+    cv::Rect box;
+    double sharp; // the part of the outline that is a clear step
+};
+
+// What is darker than paper and lies inside the margins.
+std::vector<Print> FindPrint(const EvenPage &page, double leastArea)
 {
     constexpr int leastStep = 20;
-    constexpr double leastShare = 0.5;
-    const auto sharp = std::count_if(outline.begin(), outline.end(), [&](cv::Point point) {
-        return steps.at<uchar>(point) >= leastStep;
-    });
-    return static_cast<double>(sharp) >= leastShare * static_cast<double>(outline.size());
+    const cv::Rect inside(margin, margin, lookedAt.width - 2 * margin,
+                          lookedAt.height - 2 * margin);
+    std::vector<Print> found;
+    for (Contour &outline : OuterContours(page.darkest < print, cv::CHAIN_APPROX_NONE)) {
+        const cv::Rect box = cv::boundingRect(outline);
+        if (box.area() < leastArea * lookedAt.area() || (box & inside) != box)
+            continue;
+        const auto sharp = std::count_if(outline.begin(), outline.end(), [&](cv::Point point) {
+            return page.steps.at<uchar>(point) >= leastStep;
+        });
+        const double share = static_cast<double>(sharp) / static_cast<double>(outline.size());
+        found.push_back({std::move(outline), box, share});
+    }
+    return found;
 }
 
 } // namespace
 
+bool HasPictureOnPaper(const cv::Mat &page)
+{
+    constexpr double leastArea = 0.05, leastSharp = 0.95, leastOfBox = 0.95;
+    const EvenPage even = Even(page);
+    if (even.light.empty())
+        return false;
+    const std::vector<Print> found = FindPrint(even, leastArea);
+    return std::any_of(found.begin(), found.end(), [](const Print &part) {
+        return part.sharp >= leastSharp &&
+               cv::contourArea(part.outline) >= leastOfBox * part.box.area();
+    });
+}
+
 void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned)
 {
-    constexpr double print = 0.88 * 255, leastBleached = 0.002, leastFilled = 0.5, leastOfBox = 0.6;
+    constexpr double leastArea = 0.002, leastBleached = 0.0005, leastFilled = 0.5, leastOfBox = 0.6;
+    // Shading fades out everywhere, a picture at most where it is as bright as paper.
+    constexpr double leastSharp = 0.5;
     constexpr int white = 248;
-    if (page.type() != CV_8UC3 || cleaned.type() != CV_8UC3)
+    const EvenPage even = Even(page);
+    if (even.light.empty())
         return;
-    const cv::Mat small = WithoutWriting(page), light = PaperLight(small);
-    if (light.empty())
-        return;
-    cv::Mat even; // the page as if its paper were white
-    small.convertTo(even, CV_32F);
-    cv::divide(even, light, even, 255);
-    even.convertTo(even, CV_8U);
-    const cv::Mat dark = DarkestChannel(even), printed = dark < print;
+    const cv::Mat printed = even.darkest < print;
     cv::Mat bleached = printed & (DarkestChannel(WithoutWriting(cleaned)) >= white);
     cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
-    if (cv::countNonZero(bleached) < leastBleached * lookedAt.area())
+    const auto isBleached = [&](const cv::Mat &part) {
+        return cv::countNonZero(part) >= leastBleached * lookedAt.area();
+    };
+    if (!isBleached(bleached))
         return;
 
-    cv::Mat steps, pictures = cv::Mat::zeros(lookedAt, CV_8U);
-    cv::morphologyEx(dark, steps, cv::MORPH_GRADIENT, cv::Mat::ones(5, 5, CV_8U));
-    const cv::Rect inside(margin, margin, lookedAt.width - 2 * margin,
-                          lookedAt.height - 2 * margin);
-    for (const Contour &outline : OuterContours(printed, cv::CHAIN_APPROX_NONE)) {
-        const cv::Rect box = cv::boundingRect(outline);
-        if (box.area() < leastBleached * lookedAt.area() || (box & inside) != box ||
-            !EndsSharply(outline, steps))
-            continue;
+    cv::Mat pictures = cv::Mat::zeros(lookedAt, CV_8U);
+    for (const Print &found : FindPrint(even, leastArea)) {
         cv::Mat whole = cv::Mat::zeros(lookedAt, CV_8U);
-        FillContour(whole, outline, 255);
+        FillContour(whole, found.outline, 255);
         const cv::Mat part = whole & printed;
-        if (cv::countNonZero(part & bleached) < leastBleached * lookedAt.area())
+        if (found.sharp < leastSharp || !isBleached(part & bleached))
             continue;
         // A sky as bright as paper belongs to its picture; a frame only runs around paper.
         const int area = cv::countNonZero(part);
-        if (area >= leastOfBox * box.area())
-            pictures(box) = 255;
+        if (area >= leastOfBox * found.box.area())
+            pictures(found.box) = 255;
         else
             pictures |= area >= leastFilled * cv::countNonZero(whole) ? whole : part;
     }
@@ -138,11 +183,11 @@ void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned)
         return;
 
     cv::dilate(pictures, pictures, cv::Mat::ones(3, 3, CV_8U));
-    cv::Mat mask, lightThere, restored;
+    cv::Mat mask, light, restored;
     cv::resize(pictures, mask, page.size(), 0, 0, cv::INTER_LINEAR);
-    cv::resize(light, lightThere, page.size(), 0, 0, cv::INTER_LINEAR);
+    cv::resize(even.light, light, page.size(), 0, 0, cv::INTER_LINEAR);
     page.convertTo(restored, CV_32F);
-    cv::divide(restored, lightThere, restored, 255 / 0.97); // bare paper is quite white
+    cv::divide(restored, light, restored, 255 / 0.97); // bare paper is quite white
     restored.convertTo(restored, CV_8U);
     restored.copyTo(cleaned, mask >= 128);
 }
