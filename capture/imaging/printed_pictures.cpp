@@ -132,6 +132,84 @@ std::vector<Print> FindPrint(const EvenPage &page, double leastArea)
     return found;
 }
 
+// False where the margins are not evenly lit.
+bool RestoreInside(const cv::Mat &page, cv::Mat cleaned)
+{
+    constexpr double leastArea = 0.002, leastBleached = 0.0005, leastFilled = 0.5, leastOfBox = 0.6;
+    // Shading fades out everywhere, a picture at most where it is as bright as paper.
+    constexpr double leastSharp = 0.5;
+    constexpr int white = 248;
+    const EvenPage even = Even(page);
+    if (even.light.empty())
+        return false;
+    const cv::Mat printed = even.darkest < print;
+    cv::Mat bleached = printed & (DarkestChannel(WithoutWriting(cleaned)) >= white);
+    cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
+    const auto isBleached = [&](const cv::Mat &part) {
+        return cv::countNonZero(part) >= leastBleached * lookedAt.area();
+    };
+    if (!isBleached(bleached))
+        return true;
+
+    cv::Mat pictures = cv::Mat::zeros(lookedAt, CV_8U);
+    for (const Print &found : FindPrint(even, leastArea)) {
+        cv::Mat whole = cv::Mat::zeros(lookedAt, CV_8U);
+        FillContour(whole, found.outline, 255);
+        const cv::Mat part = whole & printed;
+        if (found.sharp < leastSharp || !isBleached(part & bleached))
+            continue;
+        // A sky as bright as paper belongs to its picture; a frame only runs around paper.
+        const int area = cv::countNonZero(part);
+        if (area >= leastOfBox * found.box.area())
+            pictures(found.box) = 255;
+        else
+            pictures |= area >= leastFilled * cv::countNonZero(whole) ? whole : part;
+    }
+    if (cv::countNonZero(pictures) == 0)
+        return true;
+
+    cv::dilate(pictures, pictures, cv::Mat::ones(3, 3, CV_8U));
+    cv::Mat mask, light, restored;
+    cv::resize(pictures, mask, page.size(), 0, 0, cv::INTER_LINEAR);
+    cv::resize(even.light, light, page.size(), 0, 0, cv::INTER_LINEAR);
+    page.convertTo(restored, CV_32F);
+    cv::divide(restored, light, restored, 255 / 0.97); // bare paper is quite white
+    restored.convertTo(restored, CV_8U);
+    restored.copyTo(cleaned, mask >= 128);
+    return true;
+}
+
+// What may be pictures on a page that a shadow or print crosses, each with some paper around it.
+std::vector<cv::Rect> PictureAreas(const cv::Mat &page)
+{
+    constexpr int around = 8;
+    constexpr double leastArea = 0.02, darker = 0.88;
+    const cv::Mat dark = DarkestChannel(WithoutWriting(page));
+    std::vector<int> margins;
+    for (int y = margin; y < dark.rows - margin; y++)
+        for (const int x : {margin, dark.cols - 1 - margin})
+            margins.push_back(dark.at<uchar>(y, x));
+    for (int x = margin; x < dark.cols - margin; x++)
+        for (const int y : {margin, dark.rows - 1 - margin})
+            margins.push_back(dark.at<uchar>(y, x));
+    const auto lit = margins.begin() + static_cast<std::ptrdiff_t>(margins.size() * 3 / 4);
+    std::nth_element(margins.begin(), lit, margins.end());
+
+    const double right = static_cast<double>(page.cols) / dark.cols,
+                 down = static_cast<double>(page.rows) / dark.rows;
+    std::vector<cv::Rect> areas;
+    for (const Contour &outline : OuterContours(dark < darker * *lit)) {
+        const cv::Rect box = cv::boundingRect(outline);
+        const cv::Rect area(box.x - around, box.y - around, box.width + 2 * around,
+                            box.height + 2 * around);
+        if (box.area() >= leastArea * lookedAt.area() && (area & cv::Rect({}, lookedAt)) == area)
+            areas.emplace_back(
+                cv::Point(cvFloor(area.x * right), cvFloor(area.y * down)),
+                cv::Point(cvFloor(area.br().x * right), cvFloor(area.br().y * down)));
+    }
+    return areas;
+}
+
 } // namespace
 
 bool HasPictureOnPaper(const cv::Mat &page)
@@ -149,47 +227,10 @@ bool HasPictureOnPaper(const cv::Mat &page)
 
 void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned)
 {
-    constexpr double leastArea = 0.002, leastBleached = 0.0005, leastFilled = 0.5, leastOfBox = 0.6;
-    // Shading fades out everywhere, a picture at most where it is as bright as paper.
-    constexpr double leastSharp = 0.5;
-    constexpr int white = 248;
-    const EvenPage even = Even(page);
-    if (even.light.empty())
+    if (page.type() != CV_8UC3 || cleaned.type() != CV_8UC3 || RestoreInside(page, cleaned))
         return;
-    const cv::Mat printed = even.darkest < print;
-    cv::Mat bleached = printed & (DarkestChannel(WithoutWriting(cleaned)) >= white);
-    cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
-    const auto isBleached = [&](const cv::Mat &part) {
-        return cv::countNonZero(part) >= leastBleached * lookedAt.area();
-    };
-    if (!isBleached(bleached))
-        return;
-
-    cv::Mat pictures = cv::Mat::zeros(lookedAt, CV_8U);
-    for (const Print &found : FindPrint(even, leastArea)) {
-        cv::Mat whole = cv::Mat::zeros(lookedAt, CV_8U);
-        FillContour(whole, found.outline, 255);
-        const cv::Mat part = whole & printed;
-        if (found.sharp < leastSharp || !isBleached(part & bleached))
-            continue;
-        // A sky as bright as paper belongs to its picture; a frame only runs around paper.
-        const int area = cv::countNonZero(part);
-        if (area >= leastOfBox * found.box.area())
-            pictures(found.box) = 255;
-        else
-            pictures |= area >= leastFilled * cv::countNonZero(whole) ? whole : part;
-    }
-    if (cv::countNonZero(pictures) == 0)
-        return;
-
-    cv::dilate(pictures, pictures, cv::Mat::ones(3, 3, CV_8U));
-    cv::Mat mask, light, restored;
-    cv::resize(pictures, mask, page.size(), 0, 0, cv::INTER_LINEAR);
-    cv::resize(even.light, light, page.size(), 0, 0, cv::INTER_LINEAR);
-    page.convertTo(restored, CV_32F);
-    cv::divide(restored, light, restored, 255 / 0.97); // bare paper is quite white
-    restored.convertTo(restored, CV_8U);
-    restored.copyTo(cleaned, mask >= 128);
+    for (const cv::Rect &area : PictureAreas(page))
+        RestoreInside(page(area), cleaned(area));
 }
 
 } // namespace pagecam
