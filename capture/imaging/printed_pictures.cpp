@@ -21,15 +21,6 @@ const cv::Size lookedAt(384, 544);
 constexpr int margin = 4;            // how far inside the page's edges its paper is looked at
 constexpr double print = 0.88 * 255; // is darker than this on white paper
 
-cv::Mat WithoutWriting(const cv::Mat &page)
-{
-    cv::Mat small;
-    cv::resize(page, small, lookedAt * 2, 0, 0, cv::INTER_AREA);
-    cv::morphologyEx(small, small, cv::MORPH_CLOSE, cv::Mat::ones(9, 9, CV_8U));
-    cv::resize(small, small, lookedAt, 0, 0, cv::INTER_AREA);
-    return small;
-}
-
 // The light along one side of the page, as a row; empty where a shadow or print crosses it.
 cv::Mat LightAlong(const cv::Mat &strip)
 {
@@ -91,13 +82,13 @@ struct EvenPage
     cv::Mat light, darkest, steps;
 };
 
-EvenPage Even(const cv::Mat &page)
+EvenPage Even(const cv::Mat &blank)
 {
-    const cv::Mat small = WithoutWriting(page), light = PaperLight(small);
+    const cv::Mat light = PaperLight(blank);
     if (light.empty())
         return {};
     cv::Mat even, steps;
-    small.convertTo(even, CV_32F);
+    blank.convertTo(even, CV_32F);
     cv::divide(even, light, even, 255);
     even.convertTo(even, CV_8U);
     const cv::Mat darkest = DarkestChannel(even);
@@ -133,17 +124,18 @@ std::vector<Print> FindPrint(const EvenPage &page, double leastArea)
 }
 
 // False where the margins are not evenly lit.
-bool RestoreInside(const cv::Mat &page, cv::Mat cleaned)
+bool RestoreInside(const cv::Mat &page, cv::Mat cleaned, const cv::Mat &before,
+                   const cv::Mat &after)
 {
     constexpr double leastArea = 0.002, leastBleached = 0.0005, leastFilled = 0.5, leastOfBox = 0.6;
     // Shading fades out everywhere, a picture at most where it is as bright as paper.
     constexpr double leastSharp = 0.5;
     constexpr int white = 248;
-    const EvenPage even = Even(page);
+    const EvenPage even = Even(before);
     if (even.light.empty())
         return false;
     const cv::Mat printed = even.darkest < print;
-    cv::Mat bleached = printed & (DarkestChannel(WithoutWriting(cleaned)) >= white);
+    cv::Mat bleached = printed & (DarkestChannel(after) >= white);
     cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
     const auto isBleached = [&](const cv::Mat &part) {
         return cv::countNonZero(part) >= leastBleached * lookedAt.area();
@@ -180,11 +172,11 @@ bool RestoreInside(const cv::Mat &page, cv::Mat cleaned)
 }
 
 // What may be pictures on a page that a shadow or print crosses, each with some paper around it.
-std::vector<cv::Rect> PictureAreas(const cv::Mat &page)
+std::vector<cv::Rect> PictureAreas(const cv::Mat &blank, cv::Size page)
 {
     constexpr int around = 8;
     constexpr double leastArea = 0.02, darker = 0.88;
-    const cv::Mat dark = DarkestChannel(WithoutWriting(page));
+    const cv::Mat dark = DarkestChannel(blank);
     std::vector<int> margins;
     for (int y = margin; y < dark.rows - margin; y++)
         for (const int x : {margin, dark.cols - 1 - margin})
@@ -195,8 +187,8 @@ std::vector<cv::Rect> PictureAreas(const cv::Mat &page)
     const auto lit = margins.begin() + static_cast<std::ptrdiff_t>(margins.size() * 3 / 4);
     std::nth_element(margins.begin(), lit, margins.end());
 
-    const double right = static_cast<double>(page.cols) / dark.cols,
-                 down = static_cast<double>(page.rows) / dark.rows;
+    const double right = static_cast<double>(page.width) / dark.cols,
+                 down = static_cast<double>(page.height) / dark.rows;
     std::vector<cv::Rect> areas;
     for (const Contour &outline : OuterContours(dark < darker * *lit)) {
         const cv::Rect box = cv::boundingRect(outline);
@@ -212,10 +204,19 @@ std::vector<cv::Rect> PictureAreas(const cv::Mat &page)
 
 } // namespace
 
-bool HasPictureOnPaper(const cv::Mat &page)
+cv::Mat WithoutWriting(const cv::Mat &page)
+{
+    cv::Mat small;
+    cv::resize(page, small, lookedAt * 2, 0, 0, cv::INTER_AREA);
+    cv::morphologyEx(small, small, cv::MORPH_CLOSE, cv::Mat::ones(9, 9, CV_8U));
+    cv::resize(small, small, lookedAt, 0, 0, cv::INTER_AREA);
+    return small;
+}
+
+bool HasPictureOnPaper(const cv::Mat &blank)
 {
     constexpr double leastArea = 0.05, leastSharp = 0.95, leastOfBox = 0.95;
-    const EvenPage even = Even(page);
+    const EvenPage even = Even(blank);
     if (even.light.empty())
         return false;
     const std::vector<Print> found = FindPrint(even, leastArea);
@@ -225,12 +226,16 @@ bool HasPictureOnPaper(const cv::Mat &page)
     });
 }
 
-void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned)
+void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned, const cv::Mat &before,
+                             const cv::Mat &after)
 {
-    if (page.type() != CV_8UC3 || cleaned.type() != CV_8UC3 || RestoreInside(page, cleaned))
+    if (RestoreInside(page, cleaned, before, after))
         return;
-    for (const cv::Rect &area : PictureAreas(page))
-        RestoreInside(page(area), cleaned(area));
+    for (const cv::Rect &area : PictureAreas(before, page.size())) {
+        const cv::Mat picture = page(area), cleanedPicture = cleaned(area);
+        RestoreInside(picture, cleanedPicture, WithoutWriting(picture),
+                      WithoutWriting(cleanedPicture));
+    }
 }
 
 } // namespace pagecam

@@ -11,6 +11,7 @@
 
 using pagecam::CDewarpImage;
 using pagecam::RestoreBleachedPictures;
+using pagecam::WithoutWriting;
 
 namespace
 {
@@ -293,12 +294,12 @@ TEST(BookTest, APaleSkyIsPutBackAndAShadowIsNot)
     cv::GaussianBlur(picture, shading, {}, 80);
 
     cv::Mat cleaned = white.clone();
-    RestoreBleachedPictures(picture, cleaned);
+    RestoreBleachedPictures(picture, cleaned, WithoutWriting(picture), WithoutWriting(white));
     EXPECT_NEAR(cv::mean(cleaned(sky))[1], 150 / 0.8, 10);
     cleaned(sky + cv::Point(-10, -10) + cv::Size(20, 20)) = cv::Scalar::all(255);
     EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0) << "the paper around the picture";
     for (const cv::Mat &page : {shadow, shading}) {
-        RestoreBleachedPictures(page, cleaned);
+        RestoreBleachedPictures(page, cleaned, WithoutWriting(page), WithoutWriting(white));
         EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0);
     }
 }
