@@ -116,15 +116,25 @@ bool ReachesEdge(const Region &region, cv::Size page)
     return static_cast<double>(atEdge) > longEdge * (page.width + page.height);
 }
 
+// Print keeps its margins, shadows do not.
+bool CutsThroughWriting(const Rim &rim)
+{
+    constexpr double written = 0.25, crossed = 0.05;
+    constexpr size_t fewest = 8; // a pen may have slipped across
+    const auto all = static_cast<double>(rim.cells.size());
+    return static_cast<double>(rim.written) > written * all ||
+           (rim.crossed >= fewest && static_cast<double>(rim.crossed) > crossed * all);
+}
+
 // A shadow takes an even share of the light all along its rim. It seldom lies as straight on the
-// page as print does, or else it cuts through writing.
+// page as print does, or else it cuts through writing. Nothing printed is brighter than the paper
+// beside it: there the sheet lies in the shadow.
 bool IsShadowed(const Rim &rim, const Rim::EvenPart &part)
 {
-    constexpr float brightest = 1.05f;
-    constexpr double printed = 0.9, written = 0.25;
-    return part.ratio < brightest &&
-           (ShareOnUprightLines(part.cells) < printed ||
-            static_cast<double>(rim.written) > written * static_cast<double>(rim.cells.size()));
+    constexpr float brighter = 1.05f;
+    constexpr double printed = 0.9;
+    return part.ratio >= brighter || ShareOnUprightLines(part.cells) < printed ||
+           CutsThroughWriting(rim);
 }
 
 // Half of a folded page, the shade of a shelf, or paper beyond a printed band.

@@ -221,19 +221,29 @@ bool IsPaper(const cv::Mat &picture, const cv::Mat &nearSheet,
     return length > 15 && clear >= leastClear * length && straight >= leastStraight * length;
 }
 
-// The squares of a table cloth have clear, straight sides too, but there are more of them around.
+// The squares of a table cloth have clear, straight sides too, but there are more of their colours
+// around.
 bool IsDesk(const cv::Mat &picture, const cv::Mat &nearSheet, const cv::Mat &region)
 {
-    constexpr double mostAlike = 0.06;
+    constexpr double mostAlike = 0.14;
+    constexpr size_t samples = 16;
     cv::Rect box = cv::boundingRect(region);
     const cv::Size room = box.size() * 3 / 2; // the next square of the same colour is that near
     box = cv::Rect(box.tl() - cv::Point(room), box.size() + room * 2) & cv::Rect({}, region.size());
     cv::Mat around, alike;
     cv::dilate(region(box), around, cv::Mat::ones(7, 7, CV_8U));
     around = ~(around | nearSheet(box));
-    const cv::Scalar colour = cv::mean(picture, region), slack = cv::Scalar::all(leastStep);
-    cv::inRange(picture(box), colour - slack, colour + slack, alike);
-    return cv::countNonZero(alike & around) > mostAlike * cv::countNonZero(around);
+    std::vector<cv::Point> places;
+    cv::findNonZero(region, places);
+    double sum = 0;
+    for (size_t i = 0; i < samples; i++) {
+        const cv::Vec3b colour =
+            picture.at<cv::Vec3b>(places[(2 * i + 1) * places.size() / (2 * samples)]);
+        const cv::Scalar slack = cv::Scalar::all(leastStep);
+        cv::inRange(picture(box), cv::Scalar(colour) - slack, cv::Scalar(colour) + slack, alike);
+        sum += cv::countNonZero(alike & around);
+    }
+    return sum > mostAlike * samples * cv::countNonZero(around);
 }
 
 } // namespace

@@ -67,13 +67,20 @@ std::optional<cv::Point> FindSheet(const cv::Mat &sheet, cv::Point cell, cv::Poi
     return std::nullopt;
 }
 
+bool IsWritten(const PageCells &page, cv::Point cell)
+{
+    return cv::Rect({}, page.isWritten.size()).contains(cell) && page.isWritten.at<uchar>(cell);
+}
+
 bool IsWrittenBehind(const PageCells &page, cv::Point cell, cv::Point step)
 {
-    const cv::Rect inside({}, page.isWritten.size());
-    const auto isWritten = [&](cv::Point at) {
-        return inside.contains(at) && page.isWritten.at<uchar>(at);
-    };
-    return isWritten(cell + step) || isWritten(cell + step * 2);
+    return IsWritten(page, cell + step) || IsWritten(page, cell + step * 2);
+}
+
+// Beyond the rim, a cell that lies partly in the dark looks written anyway.
+bool IsWrittenAcross(const PageCells &page, cv::Point cell, cv::Point beyond, cv::Point step)
+{
+    return IsWritten(page, cell - step) && IsWritten(page, cell) && IsWritten(page, beyond + step);
 }
 
 } // namespace
@@ -117,6 +124,7 @@ Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, i
             rim.ratios.push_back(page.brightness.at<uchar>(cell) / std::max(light, 1.0f));
             rim.written +=
                 IsWrittenBehind(page, cell, -step) && IsWrittenBehind(page, *beyond, step);
+            rim.crossed += IsWrittenAcross(page, cell, *beyond, step);
             break;
         }
     return rim;

@@ -171,6 +171,29 @@ TEST(ShadowRemoval, ReachesShadowsWithinThePage)
     EXPECT_GT(cv::countNonZero((result < 128)(cv::Rect(350, 700, 900, 600))), 20000);
 }
 
+// A phone's shadow is as straight as a printed box, and an arm's leaves a corner of the page in
+// full light: the one must go, and the pale letters in the other must stay.
+TEST(ShadowRemoval, TellsPaperOnBothSidesOfAShadow)
+{
+    const cv::Mat print = PrintPage({}).picture / 2 + cv::Scalar::all(127);
+    cv::Mat phone(print.size(), CV_8UC3, cv::Scalar::all(230)), arm = phone.clone(), gray;
+    phone(cv::Rect(1000, 900, phone.cols - 1000, 800)).setTo(cv::Scalar::all(100));
+    cv::line(arm, {-100, 1300}, {1200, 2500}, cv::Scalar::all(100), 400);
+    cv::cvtColor(print, gray, cv::COLOR_BGR2GRAY);
+    cv::Mat isPaper;
+    cv::erode(gray > 250, isPaper, cv::Mat::ones(5, 5, CV_8U)); // not the blur beside letters
+    const cv::Mat isInk = gray < 140;
+    for (cv::Mat light : {phone, arm}) {
+        cv::Mat page, result;
+        cv::GaussianBlur(light, light, {0, 0}, 1);
+        cv::multiply(print, light, page, 1.0 / 255);
+        ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
+        cv::extractChannel(result, result, 2);
+        EXPECT_LT(cv::countNonZero((result < 235) & isPaper), 0.001 * cv::countNonZero(isPaper));
+        EXPECT_LT(cv::countNonZero((result > 200) & isInk), 0.001 * cv::countNonZero(isInk));
+    }
+}
+
 // What shows no paper has no shadow to remove, but colours to lose.
 TEST(ShadowRemoval, LeavesPhotographsAlone)
 {
