@@ -46,6 +46,8 @@ cv::Mat LightAlong(const cv::Mat &strip)
 // How bright bare paper would be everywhere on the page, judged by its four margins.
 cv::Mat PaperLight(const cv::Mat &small)
 {
+    if (small.channels() != 3)
+        return {};
     const int rows = small.rows, columns = small.cols;
     const cv::Mat top = LightAlong(small.rowRange(margin, margin + 3)),
                   bottom = LightAlong(small.rowRange(rows - margin - 3, rows - margin)),
@@ -232,6 +234,8 @@ void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned, const cv::Ma
     if (RestoreInside(page, cleaned, before, after))
         return;
     for (const cv::Rect &area : PictureAreas(before, page.size())) {
+        if (area.empty())
+            continue;
         const cv::Mat picture = page(area), cleanedPicture = cleaned(area);
         RestoreInside(picture, cleanedPicture, WithoutWriting(picture),
                       WithoutWriting(cleanedPicture));
