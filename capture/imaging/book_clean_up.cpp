@@ -5,6 +5,7 @@
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/image_process.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/printed_pictures.h"
 
 #include <algorithm>
 #include <cmath>
@@ -134,22 +135,22 @@ Margins LookAtMargins(const cv::Mat &page)
 
 // Whether the clean-up took a gray photograph for paper in a shadow: a large part of the page was
 // darker than paper, came out white, and has no writing on it.
-bool IsBleached(const cv::Mat &page, const cv::Mat &cleaned, double paper)
+bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Mat &blankAfter,
+                double paper)
 {
     constexpr double darker = 0.85, leastShare = 0.25, mostWriting = 0.005;
     constexpr int white = 248, ink = 140;
     const cv::Size size(192, 272);
     cv::Mat before, after, writing;
-    cv::resize(page, before, size * 4, 0, 0, cv::INTER_AREA);
-    cv::resize(cleaned, after, size * 4, 0, 0, cv::INTER_AREA);
-    cv::resize(DarkestChannel(after) < ink, writing, size, 0, 0, cv::INTER_AREA);
-    for (cv::Mat *picture : {&before, &after}) {
-        cv::morphologyEx(*picture, *picture, cv::MORPH_CLOSE, cv::Mat::ones(9, 9, CV_8U));
-        cv::resize(*picture, *picture, size, 0, 0, cv::INTER_AREA);
-    }
+    cv::resize(blankBefore, before, size, 0, 0, cv::INTER_AREA);
+    cv::resize(blankAfter, after, size, 0, 0, cv::INTER_AREA);
     cv::Mat bleached =
         (BrightestChannel(before) < darker * paper) & (DarkestChannel(after) >= white);
     cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
+    if (cv::countNonZero(bleached) < leastShare * size.area())
+        return false;
+    cv::resize(cleaned, writing, size * 4, 0, 0, cv::INTER_AREA);
+    cv::resize(DarkestChannel(writing) < ink, writing, size, 0, 0, cv::INTER_AREA);
     cv::Mat parts, boxes, centres;
     const int count = cv::connectedComponentsWithStats(bleached, parts, boxes, centres);
     for (int part = 1; part < count; part++)
@@ -296,8 +297,18 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     for (size_t i = 0; i < pages.size(); i++) {
         const cv::Mat page = original.colRange(pages[i]);
         cv::Mat cleaned = picture.colRange(pages[i]);
-        if (!margins[i].arePaper || IsBleached(page, cleaned, paper))
-            ExposedLike(page, pages.size() == 2 ? margins[1 - i] : Margins()).copyTo(cleaned);
+        const auto exposed = [&] {
+            return ExposedLike(page, pages.size() == 2 ? margins[1 - i] : Margins());
+        };
+        if (!margins[i].arePaper) {
+            exposed().copyTo(cleaned);
+            continue;
+        }
+        const cv::Mat before = WithoutWriting(page), after = WithoutWriting(cleaned);
+        if (IsBleached(cleaned, before, after, paper) && !HasPictureOnPaper(before))
+            exposed().copyTo(cleaned);
+        else
+            RestoreBleachedPictures(page, cleaned, before, after);
     }
 }
 

@@ -1,4 +1,5 @@
 #include "capture/imaging/dewarp_image.h"
+#include "capture/imaging/printed_pictures.h"
 #include "testkit/pages/book_spread.h"
 #include "testkit/pages/spreads.h"
 
@@ -9,6 +10,8 @@
 #include <cmath>
 
 using pagecam::CDewarpImage;
+using pagecam::RestoreBleachedPictures;
+using pagecam::WithoutWriting;
 
 namespace
 {
@@ -277,4 +280,26 @@ TEST(BookTest, AGrayPhotographIsNotBleached)
                                            20, true, false));
     ASSERT_EQ(pages.size(), 2u);
     EXPECT_LT(cv::mean(pages[1])[1], 230);
+}
+
+// Cleaning takes both for paper in a shadow; only what ends sharply inside the margins is print.
+TEST(BookTest, APaleSkyIsPutBackAndAShadowIsNot)
+{
+    const cv::Size size(1400, 2000);
+    const cv::Mat white(size, CV_8UC3, cv::Scalar::all(255)), paper = white * 0.8;
+    const cv::Rect sky(300, 300, 800, 500);
+    cv::Mat picture = paper.clone(), shadow = paper.clone(), shading;
+    picture(sky) = cv::Scalar::all(150);
+    shadow(cv::Rect(0, 900, 800, 1100)) = cv::Scalar::all(120);
+    cv::GaussianBlur(picture, shading, {}, 80);
+
+    cv::Mat cleaned = white.clone();
+    RestoreBleachedPictures(picture, cleaned, WithoutWriting(picture), WithoutWriting(white));
+    EXPECT_NEAR(cv::mean(cleaned(sky))[1], 150 / 0.8, 10);
+    cleaned(sky + cv::Point(-10, -10) + cv::Size(20, 20)) = cv::Scalar::all(255);
+    EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0) << "the paper around the picture";
+    for (const cv::Mat &page : {shadow, shading}) {
+        RestoreBleachedPictures(page, cleaned, WithoutWriting(page), WithoutWriting(white));
+        EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0);
+    }
 }

@@ -1,0 +1,21 @@
+// Pictures printed on a page, which cleaning may have taken for paper in a shadow.
+
+#pragma once
+
+#include <opencv2/core.hpp>
+
+namespace pagecam
+{
+
+// A page (three channels) in a small fixed size, blank but for pictures. The others need it.
+cv::Mat WithoutWriting(const cv::Mat &page);
+
+// Whether a rectangular picture lies inside evenly lit margins: those are paper then.
+bool HasPictureOnPaper(const cv::Mat &blank);
+
+// Puts printed pictures back, as bright as the paper around them was made, where the clean-up
+// painted parts of them white. Both are the same page; before and after are they without writing.
+void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned, const cv::Mat &before,
+                             const cv::Mat &after);
+
+} // namespace pagecam
