@@ -41,19 +41,31 @@ float MedianOf(std::vector<float> values)
     return *middle;
 }
 
+// Whether nearly all rows say the same, as they do on paper. Pictures differ from row to row.
+bool Agree(std::vector<std::pair<float, float>> rows)
+{
+    constexpr float mostApart = 0.02f;
+    std::sort(rows.begin(), rows.end(),
+              [](const auto &a, const auto &b) { return a.second < b.second; });
+    const size_t fifth = rows.size() / 5;
+    return rows[rows.size() - 1 - fifth].second - rows[fifth].second < mostApart;
+}
+
 // How much lighter the paper is in each cell than in the one before it. Paper is what is brightest:
 // above and below a photograph there is some. Light changes alike in all rows and little by little;
 // what changes suddenly is the edge of a frame or a photograph.
 std::vector<float> GrowthOfLight(const cv::Mat &light)
 {
-    constexpr int reach = 4, brightest = 3;
+    constexpr int reach = 4, reachOnPaper = 2, brightest = 3;
     std::vector<float> growth, slow;
+    std::vector<int> reaches;
     for (int x = 1; x < light.cols; x++) {
         std::vector<std::pair<float, float>> rows; // darkness of both cells, growth
         for (int i = 0; i < blocks; i++) {
             const float before = light.at<float>(i, x - 1), here = light.at<float>(i, x);
             rows.emplace_back(-before - here, here - before);
         }
+        reaches.push_back(Agree(rows) ? reachOnPaper : reach);
         std::nth_element(rows.begin(), rows.begin() + brightest - 1, rows.end());
         std::vector<float> paper;
         for (int i = 0; i < brightest; i++)
@@ -62,31 +74,56 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
     }
     const int count = static_cast<int>(growth.size());
     for (int x = 0; x < count; x++) {
-        const int near = std::min(reach, x); // it is steepest at the spine
+        const int near =
+            std::min(reaches[static_cast<size_t>(x)], x); // it is steepest at the spine
         slow.push_back(
             MedianOf({growth.begin() + x - near, growth.begin() + std::min(count, x + near + 1)}));
     }
     return slow;
 }
 
-// The spine is the first column.
-void LightenOnce(cv::Mat side)
+// Returns the light that each column had lost, as a logarithm. The spine is the first column.
+cv::Mat LightenOnce(cv::Mat side)
 {
     const std::vector<float> growth = GrowthOfLight(MeasureLight(side));
     cv::Mat lost(1, static_cast<int>(growth.size()) + 1, CV_32F, cv::Scalar(0));
     for (int x = lost.cols - 2; x >= 0; x--)
         lost.at<float>(x) = lost.at<float>(x + 1) + growth[static_cast<size_t>(x)];
     cv::resize(lost, lost, {side.cols, 1}, 0, 0, cv::INTER_LINEAR);
+    lost = cv::min(cv::max(lost, 0), mostLost);
     for (int x = 0; x < side.cols; x++) {
         cv::Mat column = side.col(x);
-        column.convertTo(column, -1, std::exp(std::clamp<double>(lost.at<float>(x), 0, mostLost)));
+        column.convertTo(column, -1, std::exp(lost.at<float>(x)));
     }
+    return lost;
+}
+
+// The camera's noise has grown with the light. What differs no more than that from what lies around
+// it is paper.
+void Quieten(cv::Mat side, const cv::Mat &lost)
+{
+    constexpr float noticeable = 0.7f, noise = 7; // logarithm of the light, gray levels
+    constexpr int around = 31;
+    int width = 0;
+    while (width < lost.cols && lost.at<float>(width) > noticeable)
+        width++;
+    if (width == 0)
+        return;
+    cv::Mat strip = side.colRange(0, width), smooth, difference;
+    cv::medianBlur(strip, smooth, around);
+    cv::absdiff(strip, smooth, difference);
+    difference = BrightestChannel(difference);
+    for (int x = 0; x < width; x++)
+        smooth.col(x).copyTo(strip.col(x),
+                             difference.col(x) <= noise * std::exp(lost.at<float>(x)));
 }
 
 void Lighten(cv::Mat side)
 {
-    LightenOnce(side);
-    LightenOnce(side); // where the light changed too steeply for the first time
+    cv::Mat lost = LightenOnce(side);
+    for (int i = 0; i < 2; i++) // where the light changed too steeply for the first time
+        lost += LightenOnce(side);
+    Quieten(side, lost);
 }
 
 } // namespace
