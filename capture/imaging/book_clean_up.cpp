@@ -94,6 +94,17 @@ cv::Mat LetterEdges(const cv::Mat &picture)
     return edges;
 }
 
+// The columns of the one page or of both.
+std::vector<cv::Range> PagesOf(const cv::Mat &spread, int pageEdge)
+{
+    const int spine = std::clamp(pageEdge, 0, spread.cols);
+    std::vector<cv::Range> pages;
+    for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, spread.cols)})
+        if (!page.empty())
+            pages.push_back(page);
+    return pages;
+}
+
 // The clean-up measures light and desk by the white paper around the print. A photograph up to the
 // edges, coloured or dark paper has none: there it would take the page itself for shadow and desk.
 struct Margins
@@ -217,6 +228,34 @@ cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
     return noise | (halo & ~kept);
 }
 
+// The clean-up takes what is no paper for shadows. Puts back what it has spoiled, page by page.
+void RestorePictures(const cv::Mat &original, cv::Mat &picture, int pageEdge)
+{
+    const std::vector<cv::Range> pages = PagesOf(picture, pageEdge);
+    std::vector<Margins> margins;
+    double paper = 0;
+    for (const cv::Range &page : pages) {
+        margins.push_back(LookAtMargins(original.colRange(page)));
+        paper = std::max(paper, margins.back().light);
+    }
+    for (size_t i = 0; i < pages.size(); i++) {
+        const cv::Mat page = original.colRange(pages[i]);
+        cv::Mat cleaned = picture.colRange(pages[i]);
+        const auto exposed = [&] {
+            return ExposedLike(page, pages.size() == 2 ? margins[1 - i] : Margins());
+        };
+        if (!margins[i].arePaper) {
+            exposed().copyTo(cleaned);
+            continue;
+        }
+        const cv::Mat before = WithoutWriting(page), after = WithoutWriting(cleaned);
+        if (IsBleached(cleaned, before, after, paper) && !HasPictureOnPaper(before))
+            exposed().copyTo(cleaned);
+        else
+            RestoreBleachedPictures(page, cleaned, before, after);
+    }
+}
+
 } // namespace
 
 void CDewarpImage::DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &noise, int pageEdge,
@@ -250,10 +289,7 @@ void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float, int)
     cv::Mat photographed = picture.clone(), even, result(picture.size(), CV_8U);
     // The rim of a shadow would come out as a line.
     CImageProcess().GrayStretchEx(photographed, even, 200, 255, 90, ePageDocument);
-    const int spine = std::clamp(pageEdge, 0, picture.cols);
-    for (const cv::Range &columns : {cv::Range(0, spine), cv::Range(spine, picture.cols)}) {
-        if (columns.empty())
-            continue;
+    for (const cv::Range &columns : PagesOf(picture, pageEdge)) {
         const cv::Mat page = picture.colRange(columns);
         cv::Mat target = result.colRange(columns);
         if (LookAtMargins(page).arePaper) {
@@ -283,33 +319,7 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     original.copyTo(picture, content & LetterEdges(picture) & ~SideBands(picture.size(), ratio));
     picture.setTo(cv::Scalar::all(255), WithHalo(noise, content));
 
-    const int spine = std::clamp(pageEdge, 0, picture.cols);
-    std::vector<cv::Range> pages;
-    for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, picture.cols)})
-        if (!page.empty())
-            pages.push_back(page);
-    std::vector<Margins> margins;
-    double paper = 0;
-    for (const cv::Range &page : pages) {
-        margins.push_back(LookAtMargins(original.colRange(page)));
-        paper = std::max(paper, margins.back().light);
-    }
-    for (size_t i = 0; i < pages.size(); i++) {
-        const cv::Mat page = original.colRange(pages[i]);
-        cv::Mat cleaned = picture.colRange(pages[i]);
-        const auto exposed = [&] {
-            return ExposedLike(page, pages.size() == 2 ? margins[1 - i] : Margins());
-        };
-        if (!margins[i].arePaper) {
-            exposed().copyTo(cleaned);
-            continue;
-        }
-        const cv::Mat before = WithoutWriting(page), after = WithoutWriting(cleaned);
-        if (IsBleached(cleaned, before, after, paper) && !HasPictureOnPaper(before))
-            exposed().copyTo(cleaned);
-        else
-            RestoreBleachedPictures(page, cleaned, before, after);
-    }
+    RestorePictures(original, picture, pageEdge);
 }
 
 } // namespace pagecam
