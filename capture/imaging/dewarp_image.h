@@ -48,7 +48,7 @@ public:
                        float ratio, int offset);
     void Binarize(cv::Mat &picture, int pageEdge, float ratio, int unused);
     void RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio, int offset);
-    void RepairBlackArea(cv::Mat &picture, int &pageEdge, float ratio);
+    void RepairBlackArea(cv::Mat &picture, int &pageEdge, float ratio); // not used here
     void FillMatRect(cv::Mat &picture, cv::Rect rect, int value);
 
     // ---- The shared polynomials, under this class's name.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "capture/imaging/cut_page.h"
+#include "capture/imaging/resample.h"
 
 // How a page is looked for, everywhere in the application: what the preview outlines is what a
 // capture cuts out. The numbers were tuned together, on photographs of pages on desks.
@@ -27,6 +28,19 @@ struct PageSearch
     {
         return CCutPage().CutPage(picture, page, kThresholdFactor, kMedianSize, kKernelSize, kScale,
                                   trim, kMinAreaRatio);
+    }
+    // The same, as if the camera had looked straight down on the page.
+    static bool CutStraight(const cv::Mat &picture, cv::Mat &page, int trim)
+    {
+        cv::RotatedRect found;
+        if (!Find(picture, found))
+            return false;
+        cv::Size size;
+        const cv::Mat transform = Perspective(picture, found, size, trim);
+        if (transform.empty())
+            return false;
+        page = Straighten(picture, transform, size);
+        return true;
     }
     // For a page that was found: see CCutPage::GetCutPerspectiveTransform.
     static cv::Mat Perspective(const cv::Mat &picture, const cv::RotatedRect &page, cv::Size &size,

@@ -125,28 +125,23 @@ std::vector<Print> FindPrint(const EvenPage &page, double leastArea)
     return found;
 }
 
-// False where the margins are not evenly lit.
-bool RestoreInside(const cv::Mat &page, cv::Mat cleaned, const cv::Mat &before,
-                   const cv::Mat &after)
+// The pictures of which something came out white.
+cv::Mat FindBleached(const EvenPage &page, const cv::Mat &cleaned)
 {
     constexpr double leastArea = 0.002, leastBleached = 0.0005, leastFilled = 0.5, leastOfBox = 0.6;
     // Shading fades out everywhere, a picture at most where it is as bright as paper.
     constexpr double leastSharp = 0.5;
     constexpr int white = 248;
-    const EvenPage even = Even(before);
-    if (even.light.empty())
-        return false;
-    const cv::Mat printed = even.darkest < print;
-    cv::Mat bleached = printed & (DarkestChannel(after) >= white);
+    const cv::Mat printed = page.darkest < print;
+    cv::Mat bleached = printed & (DarkestChannel(cleaned) >= white);
     cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
     const auto isBleached = [&](const cv::Mat &part) {
         return cv::countNonZero(part) >= leastBleached * lookedAt.area();
     };
-    if (!isBleached(bleached))
-        return true;
-
     cv::Mat pictures = cv::Mat::zeros(lookedAt, CV_8U);
-    for (const Print &found : FindPrint(even, leastArea)) {
+    if (!isBleached(bleached))
+        return pictures;
+    for (const Print &found : FindPrint(page, leastArea)) {
         cv::Mat whole = cv::Mat::zeros(lookedAt, CV_8U);
         FillContour(whole, found.outline, 255);
         const cv::Mat part = whole & printed;
@@ -159,17 +154,33 @@ bool RestoreInside(const cv::Mat &page, cv::Mat cleaned, const cv::Mat &before,
         else
             pictures |= area >= leastFilled * cv::countNonZero(whole) ? whole : part;
     }
-    if (cv::countNonZero(pictures) == 0)
-        return true;
+    return pictures;
+}
 
+// As bright as they would be on white paper.
+void PutBack(const cv::Mat &page, cv::Mat &cleaned, cv::Mat pictures, const cv::Mat &paperLight)
+{
+    constexpr double quiteWhite = 255 / 0.97;
     cv::dilate(pictures, pictures, cv::Mat::ones(3, 3, CV_8U));
     cv::Mat mask, light, restored;
     cv::resize(pictures, mask, page.size(), 0, 0, cv::INTER_LINEAR);
-    cv::resize(even.light, light, page.size(), 0, 0, cv::INTER_LINEAR);
+    cv::resize(paperLight, light, page.size(), 0, 0, cv::INTER_LINEAR);
     page.convertTo(restored, CV_32F);
-    cv::divide(restored, light, restored, 255 / 0.97); // bare paper is quite white
+    cv::divide(restored, light, restored, quiteWhite);
     restored.convertTo(restored, CV_8U);
     restored.copyTo(cleaned, mask >= 128);
+}
+
+// False where the margins are not evenly lit.
+bool RestoreInside(const cv::Mat &page, cv::Mat cleaned, const cv::Mat &before,
+                   const cv::Mat &after)
+{
+    const EvenPage even = Even(before);
+    if (even.light.empty())
+        return false;
+    const cv::Mat pictures = FindBleached(even, after);
+    if (cv::countNonZero(pictures) > 0)
+        PutBack(page, cleaned, pictures, even.light);
     return true;
 }
 

@@ -4,7 +4,6 @@
 #include "capture/base/settings.h"
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/page_search.h"
-#include "capture/imaging/resample.h"
 
 #include <QCoreApplication>
 
@@ -17,30 +16,15 @@ bool KeepWhole(const cv::Mat &frame, const CutRequest &, std::vector<cv::Mat> &p
     return true;
 }
 
-cv::Mat CutWithPerspective(const cv::Mat &frame, int trim)
-{
-    cv::RotatedRect rect;
-    if (!PageSearch::Find(frame, rect))
-        return {};
-    cv::Size size;
-    const cv::Mat transform = PageSearch::Perspective(frame, rect, size, trim);
-    cv::Mat page;
-    if (!transform.empty() && !size.empty())
-        page = Straighten(frame, transform, size);
-    return page;
-}
-
 // Without a page, the whole frame is one.
 bool CutAutomatically(const cv::Mat &frame, const CutRequest &request, std::vector<cv::Mat> &pages)
 {
     const int trim = request.details.trim;
     const bool correctRectangle = request.flags & 4;
     cv::Mat page;
-    if (correctRectangle)
-        page = CutWithPerspective(frame, trim);
-    else if (!PageSearch::Cut(frame, page, trim))
-        page.release();
-    pages.push_back(page.empty() ? frame : page);
+    const bool wasCut = correctRectangle ? PageSearch::CutStraight(frame, page, trim)
+                                         : PageSearch::Cut(frame, page, trim);
+    pages.push_back(wasCut && !page.empty() ? page : frame);
     return true;
 }
 

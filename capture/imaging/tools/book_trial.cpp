@@ -2,17 +2,16 @@
 // two pages, how many photographs are kept and how many books lose a page.
 
 #include "capture/imaging/dewarp_image.h"
+#include "testkit/pages/in_threads.h"
 #include "testkit/pages/spreads.h"
 
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <mutex>
 #include <string>
-#include <thread>
 
 namespace
 {
@@ -65,38 +64,31 @@ int main(int argc, char **argv)
     }
     const testkit::PhotoBox photos(argc > 4 ? argv[4] : "");
     const unsigned first = static_cast<unsigned>(atoi(argv[2]));
-    const unsigned last = first + static_cast<unsigned>(atoi(argv[3]));
+    const unsigned spreads = static_cast<unsigned>(atoi(argv[3]));
     cv::setNumThreads(1);
     for (const std::string &kind : testkit::SpreadKinds()) {
         if (kind != argv[1] && std::string("all") != argv[1])
             continue;
         Count count;
         std::mutex mutex;
-        std::atomic<unsigned> next{first};
-        const auto work = [&] {
-            for (unsigned seed = next++; seed < last; seed = next++) {
-                const testkit::Spread spread = testkit::MakeSpread(kind, seed, photos);
-                std::vector<cv::Mat> pages;
-                const bool kept =
-                    !pagecam::CDewarpImage().DewarpImage(spread.picture, pages, 20, true, false);
-                const bool both = pages.size() == 2 &&
-                                  testkit::Likeness(pages[0], spread.left) > alike &&
-                                  testkit::Likeness(pages[1], spread.right) > alike;
-                const std::lock_guard<std::mutex> lock(mutex);
-                count.kept += kept;
-                count.both += both;
-                count.lost += !kept && !both;
-                if (both)
-                    count.band += BandAtSpine(pages[0], true) + BandAtSpine(pages[1], false);
-                else if (argc > 5)
-                    Save(argv[5], kind + "-" + std::to_string(seed), spread, pages);
-            }
-        };
-        std::vector<std::thread> threads;
-        for (int i = 0; i < 4; i++)
-            threads.emplace_back(work);
-        for (std::thread &thread : threads)
-            thread.join();
+        testkit::InThreads(spreads, [&](unsigned at) {
+            const unsigned seed = first + at;
+            const testkit::Spread spread = testkit::MakeSpread(kind, seed, photos);
+            std::vector<cv::Mat> pages;
+            const bool kept =
+                !pagecam::CDewarpImage().DewarpImage(spread.picture, pages, 20, true, false);
+            const bool both = pages.size() == 2 &&
+                              testkit::Likeness(pages[0], spread.left) > alike &&
+                              testkit::Likeness(pages[1], spread.right) > alike;
+            const std::lock_guard<std::mutex> lock(mutex);
+            count.kept += kept;
+            count.both += both;
+            count.lost += !kept && !both;
+            if (both)
+                count.band += BandAtSpine(pages[0], true) + BandAtSpine(pages[1], false);
+            else if (argc > 5)
+                Save(argv[5], kind + "-" + std::to_string(seed), spread, pages);
+        });
         printf("%-6s both pages: %d, photograph kept: %d, a page lost: %d; spine darker by %.1f\n",
                kind.c_str(), count.both, count.kept, count.lost,
                count.band / std::max(1, 2 * count.both));

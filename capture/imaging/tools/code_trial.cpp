@@ -1,7 +1,7 @@
 // Photographs simulated sheets with several codes each, cuts them out as the application does and
 // counts the codes that are read. Lay libZXingBarcode.so beside this program to try both readers.
 
-#include "capture/imaging/cut_page.h"
+#include "capture/imaging/page_search.h"
 #include "capture/imaging/recognize_barcode.h"
 #include "testkit/codes/draw_codes.h"
 #include "testkit/pages/dice.h"
@@ -102,10 +102,10 @@ int main(int argc, char **argv)
         view.turn = dice.Between(-8, 8);
         view.tilt = dice.Between(0, 4);
         view.filling = dice.Between(0.85, 0.95);
+        const cv::Mat photograph = testkit::TakePhotograph(sheet, view).picture;
         cv::Mat page;
-        if (!CCutPage().CutPage(testkit::TakePhotograph(sheet, view).picture, page, 8.0, 9, 3, 0.2f,
-                                0, 0.005f))
-            continue;
+        if (!PageSearch::Cut(photograph, page, 0))
+            page = photograph; // as a capture would keep it
         std::vector<std::string> read;
         CRecognizeBarcode().Recognize(read, page, false);
         bool isComplete = true;

@@ -44,9 +44,7 @@ cv::Mat Cut(cv::Mat picture)
 cv::Mat CutWithPerspective(cv::Mat picture)
 {
     cv::Mat page;
-    CCutPage().CutRectangularPage(picture, page, PageSearch::kThresholdFactor,
-                                  PageSearch::kMedianSize, PageSearch::kKernelSize, 0,
-                                  PageSearch::kScale);
+    PageSearch::CutStraight(picture, page, 0);
     return page;
 }
 

@@ -2,20 +2,19 @@
 // by kind, how many come out rightly. With a picture's name: draws those that don't, with what lies
 // there in green and what was found in red.
 
-#include "capture/imaging/cut_page.h"
+#include "capture/imaging/page_search.h"
+#include "testkit/pages/in_threads.h"
 
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
-#include <atomic>
 #include <cmath>
 #include <cstdio>
 #include <fstream>
 #include <map>
 #include <sstream>
 #include <string>
-#include <thread>
 
 namespace
 {
@@ -102,8 +101,7 @@ Answer Judge(const Outline &corners, const Truth &truth, cv::Size frame)
 Outline PerspectiveCorners(const cv::Mat &picture, const cv::RotatedRect &page)
 {
     cv::Size size;
-    const cv::Mat transform =
-        CCutPage().GetCutPerspectiveTransform(picture, page, size, 8.0, 9, 3, 0, 0.2f);
+    const cv::Mat transform = PageSearch::Perspective(picture, page, size, 0);
     if (transform.empty())
         return {};
     const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
@@ -119,7 +117,7 @@ Trial Try(const std::string &file)
     cv::resize(picture, trial.small, {}, 0.125, 0.125, cv::INTER_AREA);
     cv::RotatedRect page;
     Outline plain, perspective;
-    if (CCutPage().GetCutRect(picture, page, 8.0, 9, 3, 0.2f, 0.005f)) {
+    if (PageSearch::Find(picture, page)) {
         plain.resize(4);
         page.points(plain.data());
         perspective = PerspectiveCorners(picture, page);
@@ -132,15 +130,8 @@ Trial Try(const std::string &file)
 std::vector<Trial> TryAll(const std::vector<std::string> &files)
 {
     std::vector<Trial> trials(files.size());
-    std::atomic<size_t> next{0};
-    std::vector<std::thread> threads;
-    for (int i = 0; i < 4; i++)
-        threads.emplace_back([&] {
-            for (size_t at = next++; at < files.size(); at = next++)
-                trials[at] = Try(files[at]);
-        });
-    for (std::thread &thread : threads)
-        thread.join();
+    testkit::InThreads(static_cast<unsigned>(files.size()),
+                       [&](unsigned at) { trials[at] = Try(files[at]); });
     return trials;
 }
 

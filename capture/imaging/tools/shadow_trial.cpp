@@ -1,8 +1,9 @@
 // Photographs simulated letters under a lamp's shadow, cleans them as the application does and lets
 // a text recognition program read them. With a folder: saves what it had to read.
 
-#include "capture/imaging/cut_page.h"
 #include "capture/imaging/image_process.h"
+#include "capture/imaging/page_search.h"
+#include "testkit/pages/in_threads.h"
 #include "testkit/pages/photograph.h"
 #include "testkit/pages/print.h"
 #include "testkit/pages/reader.h"
@@ -11,11 +12,9 @@
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
-#include <atomic>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
-#include <thread>
 #include <vector>
 
 using namespace testkit;
@@ -41,7 +40,7 @@ double ErrorsUnderShadow(unsigned seed, double rim, const std::string &folder)
     const cv::Mat photograph = CompressAndDecode(scene, view.jpegQuality);
 
     cv::Mat page, clean;
-    if (!CCutPage().CutRectangularPage(photograph, page, 8.0, 9, 3, 0, 0.2f))
+    if (!PageSearch::CutStraight(photograph, page, 0))
         return 1;
     cv::rotate(page, page, cv::ROTATE_90_COUNTERCLOCKWISE);
     CImageProcess().GrayStretchEx(page, clean, 200, 255, 90, ePageDocument);
@@ -65,15 +64,9 @@ int main(int argc, char **argv)
     cv::setNumThreads(1);
     for (const double rim : {3.0, 30.0, 250.0}) {
         std::vector<double> errors(count);
-        std::atomic<unsigned> next{0};
-        std::vector<std::thread> threads;
-        for (int i = 0; i < 4; i++)
-            threads.emplace_back([&] {
-                for (unsigned at = next++; at < count; at = next++)
-                    errors[at] = ErrorsUnderShadow(first + at, rim, argc > 3 ? argv[3] : "");
-            });
-        for (std::thread &thread : threads)
-            thread.join();
+        testkit::InThreads(count, [&](unsigned at) {
+            errors[at] = ErrorsUnderShadow(first + at, rim, argc > 3 ? argv[3] : "");
+        });
         double sum = 0;
         printf("rim of %3.0f pixels:", rim);
         for (const double error : errors) {
