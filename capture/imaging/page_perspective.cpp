@@ -147,7 +147,7 @@ std::vector<cv::Point2f> FindCorners(const cv::Mat &source, const cv::RotatedRec
 {
     constexpr double tolerance = 0.02;
     const double side = std::max(rect.size.width, rect.size.height);
-    for (const SheetGroup &group : FindSheetGroups(source, scale)) {
+    for (const SheetGroup &group : FindSheetGroups(source, scale, PageMap(source))) {
         const cv::RotatedRect box = MinAreaRect(group.corners);
         if (Pt2PtDistance(box.center, rect.center) > tolerance * side ||
             std::abs(box.size.area() / rect.size.area() - 1) > 2 * tolerance)

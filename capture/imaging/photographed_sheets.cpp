@@ -62,13 +62,13 @@ cv::Mat DepthOfLetters(const cv::Mat &gray)
 
 } // namespace
 
-std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale)
+std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, const PageMap &map)
 {
     const auto longerSide = static_cast<float>(std::max(photograph.cols, photograph.rows));
     scale = std::clamp(scale, fewestPixels / longerSide, mostPixels / longerSide);
     const cv::Mat small = Shrink(photograph, scale);
     std::vector<SheetGroup> groups;
-    for (const Sheet &sheet : FindSheets(small)) {
+    for (const Sheet &sheet : FindSheets(small, map.Scaled(scale))) {
         SheetGroup group{{sheet.corners.begin(), sheet.corners.end()}, sheet.overhangs.empty()};
         if (RunsOut(sheet, small.size())) {
             group.corners = WithinFrame(group.corners, small.size());

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "capture/imaging/page_map.h"
+
 #include <opencv2/core.hpp>
 
 #include <vector>
@@ -12,7 +14,7 @@ struct SheetGroup
 };
 
 // In the photograph's pixels, the clearest one first. The search runs on a shrunk picture.
-std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale);
+std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, const PageMap &map);
 
 // Whether a page fills the photograph and the outlines are only pictures or logos on it: there is
 // writing all around them.

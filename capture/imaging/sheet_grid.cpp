@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cmath>
 
+static const double LEAST = getenv("LEAST") ? atof(getenv("LEAST")) : 0.5;
+static const double SHARP = getenv("SHARP") ? atof(getenv("SHARP")) : 0.25;
 namespace
 {
 
@@ -261,6 +263,45 @@ double SheetGrid::ScoreOf(const Four &four) const
             return -1;
     }
     return seen >= leastSeen * length ? score : -1;
+}
+
+// Its place tells the sheet from what is printed on it, its edges tell exactly where it ends.
+double SheetGrid::LikelinessOf(const Four &four, const PageMap &map,
+                               double toBeat) const
+{
+    const auto [a, b, c, d] = four;
+    const double score = ScoreOf(four);
+    if (score <= 0)
+        return -1;
+    const double length = m_across.SideOf(a, c, d).length + m_across.SideOf(b, c, d).length +
+                          m_along.SideOf(c, a, b).length + m_along.SideOf(d, a, b).length;
+    const double edges = score / length;
+    if (edges <= toBeat)
+        return -1;
+    const Sheet sheet = SheetBetween(four);
+    const double agreement = map.Agreement(sheet.corners.data(), sheet.corners.size());
+    return agreement < LEAST ? -1 : edges * std::exp((agreement - 1) / SHARP);
+}
+
+void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const
+{
+    const size_t across = m_across.lines.size(), along = m_along.lines.size();
+    Four sides{};
+    bool isBetter = false;
+    for (size_t a = 0; a < across; a++)
+        for (size_t b = a + 1; b < across; b++)
+            for (size_t c = 0; c < along; c++)
+                for (size_t d = c + 1; d < along; d++) {
+                    const Four four{a, b, c, d};
+                    const double score = LikelinessOf(four, map, best.score);
+                    if (score > best.score) {
+                        best.score = score;
+                        sides = four;
+                        isBetter = true;
+                    }
+                }
+    if (isBetter)
+        best = {best.score, IsClear(sides), SheetBetween(sides)};
 }
 
 bool SheetGrid::IsClear(const Four &four) const

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "capture/imaging/page_map.h"
 #include "capture/imaging/sheet_search.h"
 #include "capture/imaging/straight_lines.h"
 
@@ -25,6 +26,8 @@ public:
     // picture, beside the known ones; the second one that runs out of it over one edge.
     void FindWhole(const std::vector<Sheet> &known, SheetCandidate &best) const;
     void FindCutOff(SheetCandidate &best) const;
+    // The one that lies where the map tells, whatever it runs out of.
+    void FindMapped(const PageMap &map, SheetCandidate &best) const;
 
 private:
     // Part of a line that may be the side of a sheet.
@@ -62,6 +65,7 @@ private:
     static Side JudgeSide(const StraightLine &line, double from, double to);
     Four WithFrame(const Four &inner) const;
     double ScoreOf(const Four &four) const;
+    double LikelinessOf(const Four &four, const PageMap &map, double toBeat) const;
     bool IsClear(const Four &four) const;
     bool LiesBeside(const std::vector<Sheet> &known, const Four &four) const;
     Sheet SheetBetween(const Four &four) const;

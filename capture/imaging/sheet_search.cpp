@@ -10,6 +10,10 @@
 #include <algorithm>
 #include <cmath>
 
+static const double SECOND = getenv("SECOND") ? atof(getenv("SECOND")) : 0.15;
+static const double NONE = getenv("NONE") ? atof(getenv("NONE")) : 0.75;
+static const double FRAME = getenv("FRAME") ? atof(getenv("FRAME")) : 0.1;
+static const double LEAST1 = getenv("LEAST1") ? atof(getenv("LEAST1")) : 0.3;
 namespace
 {
 
@@ -97,7 +101,7 @@ void Refine(Sheet &sheet, const LineFinder &finder)
 
 } // namespace
 
-std::vector<Sheet> FindSheets(const cv::Mat &picture)
+std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
 {
     cv::Mat colour = picture, clean;
     if (picture.channels() == 1)
@@ -122,6 +126,16 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture)
         if (sheets.empty() && !isPatterned)
             for (const SheetGrid &grid : grids)
                 grid.FindCutOff(best);
+        if (sheets.empty()) {
+            SheetCandidate mapped;
+            for (const SheetGrid &grid : grids)
+                grid.FindMapped(map, mapped);
+            const double a = best.score > 0 ? map.Agreement(best.sheet.corners.data(), 4) : 0, b = mapped.score > 0 ? map.Agreement(mapped.sheet.corners.data(), 4) : 0;
+            if (b > (best.score > 0 ? a + SECOND : NONE) && b > map.Share() + FRAME)
+                best = mapped;
+            else if (a < LEAST1)
+                break;
+        }
         if (best.score <= 0)
             break;
         sheets.push_back(best.sheet);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "capture/imaging/page_map.h"
+
 #include <opencv2/core.hpp>
 
 #include <array>
@@ -15,4 +17,4 @@ struct Sheet
 // Finds what lies on a desk by looking for four straight edges that end where they meet: what is
 // printed on a sheet, a lamp's shadow or the pattern of a table cloth has no such outline. The
 // picture (blue, green and red) should be small; the clearest sheet comes first.
-std::vector<Sheet> FindSheets(const cv::Mat &picture);
+std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map);

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <opencv2/core.hpp>
+
+#include <vector>
+
+// Roughly where in a photograph the sheet lies that is meant: a small trained network tells it from
+// the desk and from all that lies about, whatever is printed on it. It knows nothing of exact edges.
+class PageMap
+{
+public:
+    // Of a picture (blue, green and red, or gray) of any size.
+    explicit PageMap(const cv::Mat &picture);
+    // The same for outlines in a shrunk or enlarged copy of the picture.
+    PageMap Scaled(double scale) const;
+
+    // How well a convex outline, in the picture's pixels, encloses the sheet and nothing else: from
+    // 0 to 1. What lies outside the picture doesn't count.
+    double Agreement(const cv::Point2f *corners, size_t count) const;
+    double Agreement(const std::vector<cv::Point2f> &outline) const
+    {
+        return Agreement(outline.data(), outline.size());
+    }
+    double Share() const; // of the picture, by the sheet
+    const cv::Mat &Likeliness() const { return m_likeliness; }
+
+private:
+    double SumBefore(int row, double x) const;
+
+    cv::Mat m_likeliness; // of each cell to belong to the sheet
+    cv::Mat m_sums;       // of each row up to each column
+    cv::Point2d m_cell;   // its size, in the picture's pixels
+    double m_total = 0;
+};

@@ -1,0 +1,549 @@
+"""Draws photographs of sheets on desks as a document camera sees them, as small as the network sees
+them, each with the mask of the sheet. Everything comes out of a random generator."""
+import math
+
+import cv2
+import numpy as np
+
+WIDTH, HEIGHT = 384, 288  # twice what the network sees
+cv2.setNumThreads(1)
+
+
+class Dice:
+    def __init__(self, seed):
+        self.rng = np.random.default_rng(seed)
+
+    def between(self, low, high):
+        return float(self.rng.uniform(low, high))
+
+    def whole(self, low, high):
+        return int(self.rng.integers(low, high + 1))
+
+    def chance(self, share):
+        return self.rng.random() < share
+
+    def one_of(self, things):
+        return things[int(self.rng.integers(len(things)))]
+
+    def colour(self, saturation=(0, 1), value=(0, 1)):
+        """One BGR colour from 0 to 1."""
+        hsv = np.float32([[[self.between(0, 360), self.between(*saturation), self.between(*value)]]])
+        return cv2.cvtColor(hsv, cv2.COLOR_HSV2BGR)[0, 0]
+
+    def noise(self, height, width, cell_height, cell_width=None):
+        """Smooth noise of about -1 to 1."""
+        cell_width = cell_width or cell_height
+        shape = (max(2, int(height / cell_height) + 2), max(2, int(width / cell_width) + 2))
+        coarse = self.rng.standard_normal(shape).astype(np.float32)
+        return cv2.resize(coarse, (width, height), interpolation=cv2.INTER_CUBIC)
+
+    def clouds(self, height, width, cell, octaves=4):
+        total, share = np.zeros((height, width), np.float32), 1.0
+        for _ in range(octaves):
+            total += share * self.noise(height, width, max(1.0, cell))
+            share, cell = share * 0.55, cell / 2.1
+        return total
+
+
+def mix(first, second, share):
+    return first + (np.float32(second) - first) * share[..., None]
+
+
+# What is printed
+
+
+def paper(dice):
+    if dice.chance(0.75):
+        return np.float32([1, 1, 1]) * dice.between(0.86, 1) * (1 - dice.between(0, 0.06) * np.float32([1, 0.4, 0]))
+    return dice.colour((0.05, 0.5), (0.55, 1))
+
+
+def photograph(dice, height, width):
+    """Something like a photograph: ground, sky, and things before them."""
+    if PHOTOGRAPHS and dice.chance(0.6):
+        whole = dice.one_of(PHOTOGRAPHS)
+        share = dice.between(0.4, 1)
+        h, w = int(whole.shape[0] * share), int(whole.shape[1] * share)
+        top, left = dice.whole(0, whole.shape[0] - h), dice.whole(0, whole.shape[1] - w)
+        part = cv2.resize(whole[top:top + h, left:left + w], (width, height), interpolation=cv2.INTER_AREA)
+        return part[:, ::-1] if dice.chance(0.5) else part
+    top, bottom = dice.colour((0, 0.8), (0.3, 1)), dice.colour((0, 0.9), (0.05, 0.8))
+    rows = np.linspace(0, 1, height, dtype=np.float32)[:, None] * np.ones((1, width), np.float32)
+    horizon = dice.between(0.2, 0.9) + 0.1 * dice.noise(1, width, 1, width / dice.between(2, 9))
+    picture = mix(np.ones((height, width, 3), np.float32) * top, bottom, (rows > horizon).astype(np.float32))
+    picture *= (1 + dice.between(0.05, 0.35) * dice.clouds(height, width, dice.between(6, 60)))[..., None]
+    for _ in range(dice.whole(0, 5)):
+        centre = dice.whole(0, width), dice.whole(0, height)
+        axes = dice.whole(3, max(4, width // 3)), dice.whole(3, max(4, height // 3))
+        cv2.ellipse(picture, centre, axes, dice.whole(0, 180), 0, 360, dice.colour((0, 0.9), (0.05, 1)).tolist(), -1, cv2.LINE_AA)
+    return np.clip(picture, 0, 1)
+
+
+def text(dice, area, ink, size=None, fill=1.0):
+    """Rows of words; so small that a word is a gray dash."""
+    height, width = area.shape[:2]
+    size = size or dice.between(1.6, 3.6)
+    leading = size * dice.between(1.3, 2.2)
+    row, density = leading * 0.3, dice.between(0.45, 0.85)
+    while row + size < height * fill:
+        x, end = 0.0, width * (dice.between(0.2, 0.9) if dice.chance(0.15) else dice.between(0.93, 1))
+        while x < end - 2:
+            length = min(size * dice.between(1, 6), end - x)
+            a, b = int(x), max(int(x) + 1, int(x + length))
+            top, bottom = int(row), max(int(row) + 1, int(row + size * 0.75))
+            area[top:bottom, a:b] += (ink - area[top:bottom, a:b]) * (density * dice.between(0.7, 1))
+            x += length + size * 0.45
+        row += leading * (1.7 if dice.chance(0.08) else 1)
+
+
+def title(dice, area, ink):
+    height, width = area.shape[:2]
+    words = dice.one_of(["Annual Report", "NOTICE", "Guide", "Invoice 204", "MENU", "Physics", "Travel", "A", "2024", "Atlas of Light"])
+    scale = min(height / 30, width / (17 * len(words))) * dice.between(0.6, 1)
+    if scale > 0.15:
+        cv2.putText(area, words, (2, int(height * 0.5 + 10 * scale)), dice.one_of([0, 2, 3, 4]), scale, ink.tolist(), max(1, int(scale * dice.between(1, 4))), cv2.LINE_AA)
+
+
+def table(dice, area, ink):
+    height, width = area.shape[:2]
+    step, shade = dice.between(5, 14), dice.colour((0, 0.5), (0.7, 0.95))
+    columns = sorted(dice.between(0.1, 0.9) for _ in range(dice.whole(1, 5)))
+    striped, lined = dice.chance(0.5), dice.chance(0.6)
+    for number, row in enumerate(np.arange(0, height - step, step)):
+        rows = slice(int(row), int(row + step))
+        if number == 0 or (striped and number % 2):
+            area[rows] = shade
+        for start in [0.0] + columns:
+            x = int(start * width) + 2
+            text(dice, area[rows, x:x + max(4, int(width * dice.between(0.05, 0.15)))], ink, step * 0.45)
+        if lined:
+            cv2.line(area, (0, int(row)), (width, int(row)), (ink * 0.5 + 0.4).tolist(), 1)
+    if lined:
+        for start in [0.0] + columns + [1.0]:
+            cv2.line(area, (int(start * (width - 1)), 0), (int(start * (width - 1)), height), (ink * 0.5 + 0.4).tolist(), 1)
+
+
+def form(dice, area, ink):
+    """Boxes to fill in, on a coloured ground or with coloured lines."""
+    height, width = area.shape[:2]
+    line, inside = dice.colour((0.2, 1), (0.3, 0.9)), area[0, 0].copy()
+    if dice.chance(0.5):
+        area[:] = dice.colour((0.1, 0.5), (0.7, 1))
+    top = dice.between(0, 8)
+    while top < height - 8:
+        tall, left, gap = dice.between(8, 60), 0.0, dice.between(0, 6)
+        while left < width - 8:
+            wide = dice.between(15, 160)
+            corner, other = (int(left), int(top)), (int(min(left + wide, width - 1)), int(min(top + tall, height - 1)))
+            cv2.rectangle(area, corner, other, inside.tolist(), -1)
+            cv2.rectangle(area, corner, other, line.tolist(), dice.whole(1, 2))
+            if dice.chance(0.7):
+                text(dice, area[corner[1] + 2:other[1] - 1, corner[0] + 2:other[0] - 2], ink, fill=dice.between(0.2, 1))
+            left += wide + gap
+        top += tall + gap
+
+
+def code(dice, area):
+    height, width = area.shape[:2]
+    if dice.chance(0.5):
+        side = min(height, width)
+        bits = dice.rng.integers(0, 2, (21, 21)).astype(np.float32)
+        for y, x in ((0, 0), (0, 14), (14, 0)):
+            bits[y:y + 7, x:x + 7] = 0
+            bits[y + 1:y + 6, x + 1:x + 6] = 1
+            bits[y + 2:y + 5, x + 2:x + 5] = 0
+        area[:side, :side] = cv2.resize(bits, (side, side), interpolation=cv2.INTER_AREA)[..., None]
+    else:
+        area[:] = cv2.resize(dice.rng.integers(0, 2, (1, 60)).astype(np.float32), (width, height), interpolation=cv2.INTER_AREA)[..., None]
+
+
+def fill(dice, area, ink, depth=0):
+    """Fills a part of a page, or cuts it in two and fills both."""
+    height, width = area.shape[:2]
+    if min(height, width) < 8:
+        return
+    if depth < 4 and max(height, width) > 60 and dice.chance(0.8 if depth < 2 else 0.45):
+        share, gap = dice.between(0.12, 0.88), dice.whole(2, 8)
+        if height * dice.between(0.6, 1.7) > width:
+            cut = int(height * share)
+            fill(dice, area[:cut - gap // 2], ink, depth + 1), fill(dice, area[cut + gap // 2:], ink, depth + 1)
+        else:
+            cut = int(width * share)
+            fill(dice, area[:, :cut - gap // 2], ink, depth + 1), fill(dice, area[:, cut + gap // 2:], ink, depth + 1)
+        return
+    kind = dice.rng.random()
+    if kind < 0.42:
+        text(dice, area, ink, fill=dice.between(0.4, 1))
+    elif kind < 0.54:
+        area[:] = photograph(dice, height, width)
+    elif kind < 0.62:
+        table(dice, area, ink)
+    elif kind < 0.70:
+        form(dice, area, ink)
+    elif kind < 0.78:
+        title(dice, area, ink)
+    elif kind < 0.84:
+        area[:] = dice.colour((0, 1), (0.1, 1))
+        if dice.chance(0.6):
+            text(dice, area[3:-3, 4:-4], np.float32([1, 1, 1]) * dice.one_of([0.05, 1]))
+    elif kind < 0.88 and min(height, width) > 14:
+        side = int(min(height, width) * dice.between(0.4, 0.9))
+        code(dice, area[2:2 + side, 2:2 + side])
+    elif kind < 0.92:
+        points = dice.rng.uniform(0, 1, (dice.whole(3, 20), 2)) * [width, height]
+        cv2.polylines(area, [np.int32(points)], dice.chance(0.3), dice.colour((0, 1), (0, 0.7)).tolist(), 1, cv2.LINE_AA)
+
+
+def sheet(dice, like=None):
+    """A printed sheet, seen from above, and the rounding of its corners."""
+    sides = dice.one_of([(1, 1.414)] * 6 + [(1, 1.294)] * 2 + [(1, 1.586)] * 2 + [(1, 1), (1, 1.25), (1, 1.5), (1, dice.between(1, 5))])
+    long_side = dice.whole(230, 380)
+    height, width = long_side, int(long_side / sides[1])
+    if dice.chance(0.4):
+        height, width = width, height
+    ground, kind = paper(dice), dice.rng.random()
+    ink = np.float32([1, 1, 1]) * dice.between(0, 0.35)
+    if kind < 0.17:  # covers, dark pages, blueprints
+        ground = dice.colour((0, 1), (0.03, 0.6))
+        ink = np.float32([1, 1, 1]) * dice.between(0.75, 1)
+    if like is not None:
+        ground = np.clip(like * dice.between(0.85, 1.2), 0.02, 1)
+        ink = np.float32([1, 1, 1]) * (dice.between(0, 0.3) if ground.mean() > 0.4 else dice.between(0.7, 1))
+    page = np.ones((height, width, 3), np.float32) * ground
+    if kind > 0.92:
+        page = np.ascontiguousarray(photograph(dice, height, width))
+        border = dice.whole(0, 14) if dice.chance(0.5) else 0
+        if border:
+            cv2.rectangle(page, (0, 0), (width - 1, height - 1), (0.97, 0.97, 0.97), 2 * border)
+        if dice.chance(0.4):
+            title(dice, page[height // 8:height // 3, 8:-8], np.float32([1, 1, 1]))
+        return page, 0
+    margin = int(min(height, width) * (dice.between(0.03, 0.13) if dice.chance(0.8) else 0))
+    if dice.chance(0.2):  # a printed frame
+        at = int(margin * dice.between(0.3, 1)) + 1
+        line = dice.colour((0, 1), (0, 0.8)).tolist()
+        cv2.rectangle(page, (at, at), (width - at, height - at), line, dice.whole(1, 4))
+        if dice.chance(0.3):
+            page[at:height - at, at:width - at] = dice.colour((0, 0.4), (0.6, 1))
+        margin = at + 5
+    if 0.17 < kind < 0.24 and width != height:  # open passports and folded cards
+        half = page[:height // 2] if height > width else page[:, :width // 2]
+        half *= dice.between(0.85, 1.15)
+    fill(dice, page[margin:height - margin, margin:width - margin], ink)
+    if dice.chance(0.3):  # a band up to the edge
+        deep = int(dice.between(0.03, 0.25) * height)
+        band = page[:deep] if dice.chance(0.6) else page[-deep:]
+        band[:] = photograph(dice, *band.shape[:2]) if dice.chance(0.25) else dice.colour((0, 1), (0.1, 0.95))
+        if dice.chance(0.6):
+            title(dice, band, np.float32([1, 1, 1]))
+    if dice.chance(0.12):
+        side = page[:, :int(dice.between(0.03, 0.3) * width)]
+        side[:] = dice.colour((0, 1), (0.1, 0.95))
+    if dice.chance(0.1):  # folds
+        at = int(height * dice.one_of([0.33, 0.5, 0.66]))
+        page[at:] *= dice.between(0.88, 1.08)
+    is_card = max(sides) == 1.586 and dice.chance(0.7)
+    return np.clip(page, 0, 1), 0.06 if is_card else 0
+
+
+def book(dice):
+    """An open book: two pages, darker where they meet."""
+    left = sheet(dice)[0]
+    if dice.chance(0.6):
+        right = sheet(dice)[0]
+    else:
+        right = left[:, ::-1]
+    shape = dice.whole(150, 200), dice.whole(220, 290)
+    pages = [cv2.resize(page, shape, interpolation=cv2.INTER_AREA) for page in (left, right)]
+    spread = np.hstack(pages)
+    away = np.abs(np.arange(spread.shape[1]) - shape[0]) / shape[0]
+    spread *= (1 - dice.between(0.1, 0.7) * np.exp(-away / dice.between(0.02, 0.12)))[None, :, None].astype(np.float32)
+    spread *= (1 - dice.between(0, 0.25) * np.exp(-((away - 0.35) / 0.25) ** 2))[None, :, None].astype(np.float32)
+    return np.clip(spread, 0, 1), 0
+
+
+# What lies below
+
+
+def desk(dice, height=HEIGHT, width=WIDTH):
+    ones = np.ones((height, width, 3), np.float32)
+    if dice.chance(0.1):  # white
+        white = ones * dice.colour((0, 0.07), (0.75, 1))
+        return white * (1 + dice.between(0, 0.02) * dice.clouds(height, width, dice.between(10, 90)))[..., None]
+    base, other = dice.colour((0, 0.7), (0.05, 0.95)), dice.colour((0, 0.7), (0.05, 0.95))
+    y, x = np.mgrid[0:height, 0:width].astype(np.float32)
+    angle = dice.between(0, math.pi) if dice.chance(0.5) else dice.one_of([0, math.pi / 2]) + dice.between(-0.1, 0.1)
+    u, v = x * math.cos(angle) + y * math.sin(angle), y * math.cos(angle) - x * math.sin(angle)
+    kind = dice.rng.random()
+    if kind < 0.34:  # painted, felt, leather, rubber
+        value = dice.one_of([(0.03, 0.25), (0.2, 0.7), (0.7, 0.97)])
+        plain = ones * dice.colour((0, dice.one_of([0.12, 0.6])), value)
+        return plain * (1 + dice.between(0, 0.05) * dice.clouds(height, width, dice.between(2, 90)))[..., None]
+    if kind < 0.54:  # wood
+        wood = np.float32([dice.between(0.1, 0.65), 0, 0])
+        wood[1] = wood[0] + dice.between(0.03, 0.2)
+        wood[2] = wood[1] + dice.between(0.03, 0.25)
+        grain = cv2.resize(dice.noise(height * 2, 60, 1.3, 12), (width * 2, height * 2), interpolation=cv2.INTER_LINEAR)
+        grain += dice.noise(height * 2, width * 2, dice.between(4, 30), 300) * dice.between(0, 1)
+        turn = cv2.getRotationMatrix2D((width, height), math.degrees(angle), 1)
+        turn[:, 2] -= width / 2, height / 2
+        grain = cv2.warpAffine(grain, turn, (width, height), borderMode=cv2.BORDER_REFLECT)
+        board = ones * wood * (1 + dice.between(0.04, 0.35) * grain)[..., None]
+        if dice.chance(0.5):
+            step = dice.between(40, 160)
+            board *= (1 - dice.between(0.1, 0.6) * np.exp(-((v + 999) % step / 0.9) ** 2))[..., None]
+            board *= (1 + dice.between(0, 0.12) * np.sin(np.floor((v + 999) / step) * 12.9))[..., None]
+        return board
+    if kind < 0.63:  # marble, granite
+        veins = np.exp(-np.abs(dice.clouds(height, width, dice.between(20, 150))) * dice.between(4, 16))
+        spots = dice.clouds(height, width, dice.between(1, 8), 2) > dice.between(0.5, 1.5)
+        return mix(ones * base, other, veins if dice.chance(0.6) else spots.astype(np.float32) * dice.between(0.3, 1))
+    if kind < 0.71:  # striped and checked cloth, tiles, cutting mats
+        step, share = dice.between(5, 60), dice.between(0.03, 0.6)
+        stripes = ((u + 999) % step < step * share).astype(np.float32)
+        crossed = ((v + 999) % step < step * share).astype(np.float32)
+        pattern = dice.one_of([stripes, (stripes + crossed) / 2, np.maximum(stripes, crossed)])
+        folds = 1 + 0.06 * dice.noise(height, width, 90, 40)
+        return mix(ones * base, other, cv2.GaussianBlur(pattern, (0, 0), 0.6) * dice.between(0.2, 1)) * folds[..., None]
+    if kind < 0.81:  # a mat on a desk: its rim is in view, marks are printed on it
+        below = desk(dice, height, width)
+        mat = ones * dice.colour((0, 0.6), dice.one_of([(0.03, 0.25), (0.1, 0.6), (0.6, 0.95)]))
+        line = dice.colour((0, 0.4), (0.5, 0.95)).tolist()
+        for _ in range(dice.whole(0, 4)):
+            corner = dice.whole(-50, width // 2), dice.whole(-50, height // 2)
+            cv2.rectangle(mat, corner, (corner[0] + dice.whole(60, 300), corner[1] + dice.whole(60, 300)), line, 1, cv2.LINE_AA)
+        if dice.chance(0.4):
+            step = dice.whole(8, 30)
+            mat[::step] = mat[::step] * 0.7 + np.float32(line) * 0.3
+            mat[:, ::step] = mat[:, ::step] * 0.7 + np.float32(line) * 0.3
+        rim = np.float32([[dice.between(-0.05, 0.12), dice.between(-0.05, 0.12)], [dice.between(0.88, 1.05), dice.between(-0.05, 0.12)],
+                          [dice.between(0.88, 1.05), dice.between(0.88, 1.05)], [dice.between(-0.05, 0.12), dice.between(0.88, 1.05)]])
+        cover = np.zeros((height, width), np.float32)
+        cv2.fillConvexPoly(cover, np.int32(rim * [width, height]), 1, cv2.LINE_AA)
+        return mix(below, 0, cover) + mat * cover[..., None]
+    if kind < 0.90:  # newspaper, desk pads
+        print_below = sheet(dice)[0]
+        big = cv2.resize(print_below, (int(width * 1.5), int(height * 1.5)), interpolation=cv2.INTER_LINEAR)
+        turn = cv2.getRotationMatrix2D((width * 0.75, height * 0.75), dice.one_of([0, 90, dice.between(0, 360)]), dice.between(1, 1.6))
+        turn[:, 2] -= width / 4, height / 4
+        return np.clip(cv2.warpAffine(big, turn, (width, height), borderMode=cv2.BORDER_REFLECT), 0, 1)
+    if kind < 0.94:  # where two desks meet
+        first, second = desk(dice, height, width), desk(dice, height, width)
+        return mix(first, 0, (u > dice.between(-100, 400)).astype(np.float32)) + second * (u > 9999)[..., None] if dice.chance(0.1) else \
+            np.where((u > dice.between(0.1, 0.9) * u.max())[..., None], first, second)
+    return ones * base * (1 + 0.12 * dice.noise(height, width, 1.2) + 0.1 * dice.noise(height, width, 4))[..., None]  # carpet
+
+
+# How it is seen
+
+
+class Scene:
+    def __init__(self, dice):
+        self.dice = dice
+        self.picture = np.clip(desk(dice), 0.01, 1).astype(np.float32)
+        self.page = np.zeros((HEIGHT, WIDTH), np.float32)  # the sheet that is meant
+        self.unsure = np.zeros((HEIGHT, WIDTH), np.float32)  # what may belong to it
+        self.sun = dice.between(0, 2 * math.pi)
+
+    def lay(self, cover, colours, height):
+        """Puts something on the desk; it throws a shadow as long as it is high."""
+        far = height * self.dice.between(0.3, 2)
+        move = np.float32([[1, 0, far * math.cos(self.sun)], [0, 1, far * math.sin(self.sun)]])
+        shadow = cv2.GaussianBlur(cv2.warpAffine(cover, move, (WIDTH, HEIGHT), borderMode=cv2.BORDER_REPLICATE), (0, 0), 0.5 + height * 0.7)
+        self.picture *= (1 - self.dice.between(0.1, 0.6) * shadow)[..., None]
+        self.picture = self.picture * (1 - cover)[..., None] + colours * cover[..., None]
+
+    def corners(self, aspect, long_side, centre, angle):
+        width, height = (long_side, long_side / aspect) if aspect > 1 else (long_side * aspect, long_side)
+        flat = np.float32([[-width, -height], [width, -height], [width, height], [-width, height]]) / 2
+        c, s = math.cos(angle), math.sin(angle)
+        quad = flat @ np.float32([[c, s], [-s, c]]) + np.float32(centre)
+        tilt = np.float32([self.dice.between(-1, 1), self.dice.between(-1, 1)]) * self.tilt
+        middle = np.float32([WIDTH, HEIGHT]) / 2
+        return (quad - middle) / (1 + (quad - middle) @ tilt)[:, None] + middle
+
+    tilt = 0.0
+
+    def put(self, printed, rounding, quad, height=None):
+        """A sheet at these corners; returns where it lies."""
+        rows, columns = printed.shape[:2]
+        cover = np.ones((rows, columns), np.float32)
+        if rounding:
+            radius = int(rounding * max(rows, columns))
+            cover[:] = 0
+            cv2.rectangle(cover, (radius, 0), (columns - radius, rows), 1, -1)
+            cv2.rectangle(cover, (0, radius), (columns, rows - radius), 1, -1)
+            for x in (radius, columns - radius - 1):
+                for y in (radius, rows - radius - 1):
+                    cv2.circle(cover, (x, y), radius, 1, -1)
+        elif self.dice.chance(0.06):  # a corner is folded or torn off
+            size = self.dice.whole(6, 50)
+            cv2.fillConvexPoly(cover, np.int32([[0, 0], [size, 0], [0, self.dice.whole(6, 50)]]), 0)
+        around = np.float32([[0, 0], [columns, 0], [columns, rows], [0, rows]]) - 0.5
+        matrix = cv2.getPerspectiveTransform(around, np.float32(quad))
+        shrink = np.linalg.norm(quad[1] - quad[0]) / columns
+        if shrink < 0.7:
+            printed = cv2.GaussianBlur(printed, (0, 0), 0.4 / shrink)
+        colours = cv2.warpPerspective(printed, matrix, (WIDTH, HEIGHT), flags=cv2.INTER_LINEAR, borderMode=cv2.BORDER_REPLICATE)
+        cover = cv2.warpPerspective(cover, matrix, (WIDTH, HEIGHT), flags=cv2.INTER_LINEAR)
+        if self.dice.chance(0.25):  # curled and crumpled
+            strength = self.dice.between(0.5, 3)
+            y, x = np.mgrid[0:HEIGHT, 0:WIDTH].astype(np.float32)
+            x += strength * self.dice.noise(HEIGHT, WIDTH, 70)
+            y += strength * self.dice.noise(HEIGHT, WIDTH, 70)
+            cover, colours = cv2.remap(cover, x, y, cv2.INTER_LINEAR), cv2.remap(colours, x, y, cv2.INTER_LINEAR, borderMode=cv2.BORDER_REPLICATE)
+            colours *= (1 + 0.03 * strength * self.dice.noise(HEIGHT, WIDTH, self.dice.between(8, 60)))[..., None]
+        self.lay(cover, colours, height if height is not None else self.dice.between(0, 2.5))
+        return cover
+
+    def stick(self, start, angle, length, thickness, colour, rounded=True):
+        """Pens, rulers, fingers and arms are sticks."""
+        cover = np.zeros((HEIGHT, WIDTH), np.float32)
+        end = start + np.float32([math.cos(angle), math.sin(angle)]) * length
+        if rounded:
+            cv2.line(cover, tuple(np.int32(start * 8)), tuple(np.int32(end * 8)), 1, max(1, int(thickness)), cv2.LINE_AA, 3)
+        else:
+            box = cv2.boxPoints((tuple(map(float, (start + end) / 2)), (float(length), float(thickness)), math.degrees(angle)))
+            cv2.fillConvexPoly(cover, np.int32(box * 8), 1, cv2.LINE_AA, 3)
+        return cover, np.ones((HEIGHT, WIDTH, 3), np.float32) * colour
+
+    def thing(self, at):
+        """Something from an operator's desk."""
+        dice, kind = self.dice, self.dice.rng.random()
+        colour, angle = dice.colour((0, 0.9), (0.03, 0.95)), dice.between(0, 2 * math.pi)
+        if kind < 0.35:
+            cover, colours = self.stick(at, angle, dice.between(50, 130), dice.between(3, 8), colour)
+        elif kind < 0.6:
+            cover, colours = self.stick(at, angle, dice.between(60, 330), dice.between(8, 26), colour, False)
+            if dice.chance(0.6):
+                colours *= (1 - 0.4 * (np.arange(WIDTH) % dice.whole(2, 6) == 0))[None, :, None]
+        elif kind < 0.75:
+            cover, colours = self.stick(at, angle, dice.between(50, 100), dice.between(30, 50), colour * 0.3, False)
+        else:
+            cover = np.zeros((HEIGHT, WIDTH), np.float32)
+            radius = dice.whole(8, 45)
+            cv2.circle(cover, tuple(np.int32(at)), radius, 1, -1, cv2.LINE_AA)
+            colours = np.ones((HEIGHT, WIDTH, 3), np.float32) * colour
+            cv2.circle(colours, tuple(np.int32(at)), int(radius * 0.85), dice.colour((0, 0.8), (0.05, 0.7)).tolist(), -1, cv2.LINE_AA)
+        self.lay(cover, colours, dice.between(1, 8))
+        return cover
+
+    def hand(self, tip, inwards):
+        dice = self.dice
+        skin = np.float32(dice.one_of([(0.59, 0.7, 0.88), (0.47, 0.6, 0.8), (0.3, 0.42, 0.63), (0.19, 0.27, 0.41), (0.68, 0.77, 0.92)]))
+        size, angle = dice.between(0.8, 1.9), inwards + dice.between(-0.6, 0.6)
+        direction = np.float32([math.cos(angle), math.sin(angle)])
+        palm = tip - direction * 62 * size
+        cover, colours = self.stick(palm, angle + math.pi, 500, 30 * size, skin)
+        sleeve = self.stick(palm - direction * dice.between(30, 90), angle + math.pi, 500, 42 * size, dice.colour((0, 0.7), (0.05, 0.95)))
+        for finger in range(4):
+            spread = angle + (finger - 1.5) * dice.between(0.08, 0.2)
+            cover = np.maximum(cover, self.stick(palm, spread, dice.between(48, 64) * size, 9 * size, skin)[0])
+        cover = np.maximum(cover, self.stick(palm, angle + dice.one_of([-0.8, 0.8]), 42 * size, 11 * size, skin)[0])
+        colours *= (1 - 0.35 * (1 - cv2.GaussianBlur(cover, (0, 0), 3)))[..., None]
+        self.lay(cover, colours, dice.between(3, 10))
+        if dice.chance(0.7):
+            self.lay(*sleeve, dice.between(3, 10))
+
+    def light(self):
+        """Lamps, their shadows, and the camera."""
+        dice, picture = self.dice, self.picture
+        y, x = np.mgrid[0:HEIGHT, 0:WIDTH].astype(np.float32)
+        lamp = dice.between(-0.3, 1.3) * WIDTH, dice.between(-0.3, 1.3) * HEIGHT
+        picture = picture * (1 / (1 + ((x - lamp[0]) ** 2 + (y - lamp[1]) ** 2) / WIDTH ** 2 * dice.between(0, 0.8)))[..., None]
+        for _ in range(dice.one_of([0, 0, 0, 1, 1, 2])):
+            angle, reach = dice.between(0, 2 * math.pi), dice.between(20, 150)
+            across = (x - dice.between(0, WIDTH)) * math.cos(angle) + (y - dice.between(0, HEIGHT)) * math.sin(angle)
+            inside = (across > 0) & ((across < reach) | dice.chance(0.5))
+            shadow = cv2.GaussianBlur(inside.astype(np.float32), (0, 0), dice.one_of([0.6, 1.2, dice.between(2, 25)]))
+            picture = picture * (1 - dice.between(0.15, 0.65) * shadow)[..., None]
+        if dice.chance(0.08):  # a reflection
+            spot = np.exp(-((x - dice.between(0, WIDTH)) ** 2 + (y - dice.between(0, HEIGHT)) ** 2) / dice.between(15, 60) ** 2)
+            picture = picture + dice.between(0.2, 0.8) * spot[..., None]
+        picture = picture * np.float32([dice.between(0.82, 1.12), 1, dice.between(0.9, 1.12)])
+        picture = picture / max(0.15, np.percentile(picture[::6, ::6], 97)) * dice.between(0.55, 1.05)
+        picture = np.clip(picture, 0, 1) ** dice.between(0.75, 1.25)
+        small = cv2.resize(picture, (WIDTH // 2, HEIGHT // 2), interpolation=cv2.INTER_AREA)
+        if dice.chance(0.3):
+            small = cv2.GaussianBlur(small, (0, 0), dice.between(0.3, 0.8))
+        small += dice.between(0, 0.012) * dice.rng.standard_normal(small.shape).astype(np.float32)
+        return np.clip(small * 255, 0, 255).astype(np.uint8)
+
+
+def place(dice, scene, aspect):
+    """Corners of the sheet: wholly in view, running out of it, or filling it."""
+    kind = dice.rng.random()
+    middle = np.float32([WIDTH, HEIGHT]) / 2
+    scene.tilt = dice.between(0, 0.0006) if dice.chance(0.7) else 0
+    angle = dice.one_of([0, math.pi / 2, math.pi]) + dice.rng.normal() * 0.06 if dice.chance(0.65) else dice.between(0, 2 * math.pi)
+    is_small = dice.chance(0.22)
+    inside = lambda quad, edge=2: (quad > edge).all() and (quad < np.float32([WIDTH, HEIGHT]) - edge).all()
+    if kind < 0.13:  # with a little desk around it
+        angle = dice.one_of([0, math.pi / 2, math.pi]) + dice.rng.normal() * 0.03
+        quad = scene.corners(aspect, WIDTH, middle, angle)
+        size = (quad.max(0) - quad.min(0)) / [WIDTH, HEIGHT]
+        quad = middle + (quad - middle) * (dice.between(0.84, 1.0) / size.max())
+        room = np.float32([WIDTH, HEIGHT]) - (quad.max(0) - quad.min(0))
+        return (quad - quad.min(0) + room * dice.rng.uniform(0, 1, 2)).astype(np.float32)
+    if kind < 0.62:
+        for _ in range(60):
+            long_side = (dice.between(0.13, 0.5) if is_small else dice.between(0.45, 1.25)) * WIDTH
+            quad = scene.corners(aspect, long_side, (dice.between(0, WIDTH), dice.between(0, HEIGHT)), angle)
+            if inside(quad):
+                return quad
+        return scene.corners(aspect, 0.5 * HEIGHT, middle, angle)
+    if kind < 0.88:  # out of the frame
+        for _ in range(60):
+            long_side = dice.between(0.6, 2.2) * WIDTH
+            quad = scene.corners(aspect, long_side, (dice.between(-0.2, 1.2) * WIDTH, dice.between(-0.2, 1.2) * HEIGHT), angle)
+            seen = cv2.intersectConvexConvex(np.float32(quad), np.float32([[0, 0], [WIDTH, 0], [WIDTH, HEIGHT], [0, HEIGHT]]))[0]
+            if not inside(quad) and 0.12 * WIDTH * HEIGHT < seen < 0.97 * WIDTH * HEIGHT and seen > 0.25 * cv2.contourArea(np.float32(quad)):
+                return quad
+    return scene.corners(aspect, dice.between(2, 3.2) * WIDTH, middle + dice.rng.normal(size=2) * 20, angle)
+
+
+def draw(seed):
+    """A photograph of 192 x 144 pixels, where its page is, and where that is open (both 0 to 255)."""
+    dice = Dice(seed)
+    scene = Scene(dice)
+    for _ in range(dice.one_of([0, 0, 0, 1, 1, 2, 3])):
+        scene.thing(np.float32([dice.between(0, WIDTH), dice.between(0, HEIGHT)]))
+    if not dice.chance(0.09):
+        like = scene.picture.mean((0, 1)) if dice.chance(0.12) else None
+        printed, rounding = book(dice) if dice.chance(0.07) else sheet(dice, like)
+        quad = place(dice, scene, printed.shape[1] / printed.shape[0])
+        area = cv2.contourArea(np.float32(quad))
+        if dice.chance(0.12):  # other sheets, partly below it
+            for _ in range(dice.whole(1, 3)):
+                other, its_rounding = sheet(dice)
+                centre = dice.between(0, WIDTH), dice.between(0, HEIGHT)
+                where = scene.corners(other.shape[1] / other.shape[0], math.sqrt(area) * dice.between(0.4, 1.2), centre, dice.between(0, 6.3))
+                scene.unsure = np.maximum(scene.unsure, scene.put(other, its_rounding, where))
+        scene.page = scene.put(printed, rounding, quad)
+        scene.unsure *= 1 - scene.page
+        if dice.chance(0.08):  # a smaller paper over its edge
+            other, its_rounding = sheet(dice)
+            at = dice.whole(0, 3)
+            edge = quad[at] + (quad[(at + 1) % 4] - quad[at]) * dice.between(0, 1)
+            where = scene.corners(other.shape[1] / other.shape[0], math.sqrt(area) * dice.between(0.25, 0.6), edge, dice.between(0, 6.3))
+            scene.unsure = np.maximum(scene.unsure, scene.put(other, its_rounding, where) * (1 - scene.page))
+        for _ in range(dice.one_of([0, 0, 0, 0, 1, 2])):
+            scene.thing(np.float32([dice.between(0, WIDTH), dice.between(0, HEIGHT)]))
+        for _ in range(dice.one_of([0] * 8 + [1, 1, 2])):
+            at = dice.whole(0, 3)
+            edge = quad[at] + (quad[(at + 1) % 4] - quad[at]) * dice.between(0.1, 0.9)
+            towards = quad.mean(0) - edge
+            scene.hand(np.clip(edge, 0, [WIDTH, HEIGHT]) + towards * dice.between(0, 0.4), math.atan2(towards[1], towards[0]))
+    shrink = lambda mask: (cv2.resize(mask, (48, 36), interpolation=cv2.INTER_AREA) * 255).astype(np.uint8)
+    return scene.light(), shrink(scene.page), shrink(scene.unsure)
+
+
+PHOTOGRAPHS = []
+
+
+def use_photographs(paths):
+    for path in paths:
+        picture = cv2.imread(path)
+        if picture is not None:
+            scale = 400 / max(picture.shape[:2])
+            PHOTOGRAPHS.append(cv2.resize(picture, None, fx=scale, fy=scale, interpolation=cv2.INTER_AREA).astype(np.float32) / 255)

@@ -1,0 +1,161 @@
+#!/usr/bin/python3
+"""Trains the network that tells where a sheet lies in a photograph (see ../page_map.h).
+
+train.py MINUTES PAGE_MAP.ONNX [SCENES] [PHOTOGRAPH...]
+
+Needs Debian's python3-torch and python3-opencv. Learns from scenes that it draws itself (see
+scenes.py); photographs of anything are printed on their sheets. SCENES is a folder that
+photograph-scenes has filled: how well the network does there is told now and then. Start it again
+to go on: page_map.pt holds what was learned. The network in use took some two hours on four cores.
+"""
+import glob
+import multiprocessing
+import os
+import sys
+import time
+from multiprocessing import shared_memory
+
+import cv2
+import numpy as np
+import torch
+from torch import nn
+from torch.nn import functional
+
+import scenes
+
+ROOM = 16000  # scenes to learn from at a time; new ones take the place of the oldest
+SHAPES = ((ROOM, 144, 192, 3), (ROOM, 36, 48), (ROOM, 36, 48))
+FASTEST = 2e-3  # learning rate
+LEARNED = "page_map.pt"
+
+
+def step(inputs, outputs, stride=1, dilation=1):
+    return nn.Sequential(nn.Conv2d(inputs, outputs, 3, stride, dilation, dilation, bias=False), nn.BatchNorm2d(outputs), nn.ReLU())
+
+
+class PageNet(nn.Module):
+    """Looks at the whole picture coarsely, then adds the finer levels again."""
+
+    def __init__(self):
+        super().__init__()
+        self.first = step(3, 16, 2)
+        self.quarter = nn.Sequential(step(16, 24, 2), step(24, 24))
+        self.eighth = nn.Sequential(step(24, 40, 2), step(40, 40))
+        self.whole = nn.Sequential(step(40, 80, 2), step(80, 80), step(80, 80, 1, 2), step(80, 80, 1, 4), step(80, 80, 1, 2), step(80, 80))
+        self.to_eighth = nn.Conv2d(80, 40, 1)
+        self.join_eighth = step(40, 40)
+        self.to_quarter = nn.Conv2d(40, 24, 1)
+        self.join_quarter = step(24, 24)
+        self.tell = nn.Conv2d(24, 1, 1)
+
+    def forward(self, picture):
+        quarter = self.quarter(self.first(picture))
+        eighth = self.eighth(quarter)
+        whole = self.whole(eighth)
+        eighth = self.join_eighth(eighth + functional.interpolate(self.to_eighth(whole), scale_factor=2, mode="nearest"))
+        return self.tell(self.join_quarter(quarter + functional.interpolate(self.to_quarter(eighth), scale_factor=2, mode="nearest")))
+
+
+def rooms_in(blocks):
+    return [np.ndarray(shape, np.uint8, buffer=block.buf) for shape, block in zip(SHAPES, blocks)]
+
+
+def draw_scenes(worker, workers, seed, names, photographs, drawn):
+    scenes.use_photographs(photographs)
+    blocks = [shared_memory.SharedMemory(name) for name in names]
+    rooms, number = rooms_in(blocks), worker
+    while True:
+        for room, part in zip(rooms, scenes.draw([seed, number])):
+            room[number % ROOM] = part
+        number += workers
+        drawn.value = number
+
+
+def batch(rooms, filled, size, rng):
+    chosen = rng.integers(0, filled, size)
+    parts = [room[chosen] for room in rooms]
+    if rng.random() < 0.5:
+        parts = [part[:, :, ::-1] for part in parts]
+    if rng.random() < 0.5:
+        parts = [part[:, ::-1] for part in parts]
+    pictures = torch.from_numpy(np.ascontiguousarray(parts[0].transpose(0, 3, 1, 2))).float() / 255
+    pictures *= torch.from_numpy(rng.uniform(0.8, 1.15, (size, 3, 1, 1)).astype(np.float32))
+    page, unsure = (torch.from_numpy(np.ascontiguousarray(part)).float()[:, None] / 255 for part in parts[1:])
+    return pictures.clamp(0, 1) - 0.5, page, unsure
+
+
+def load(folder):
+    """Photographs and where their sheets lie, as small as the network sees and tells them."""
+    loaded = []
+    for path in sorted(glob.glob(folder + "/*.jpg")):
+        picture, page = cv2.imread(path), np.zeros((36, 48), np.uint8)
+        for line in open(path[:-3] + "txt"):
+            if line[0].isalpha():  # it fills the picture
+                page[:] = 1
+                continue
+            outline = np.float32(line.split()).reshape(-1, 2) * [48 / picture.shape[1], 36 / picture.shape[0]]
+            cv2.fillPoly(page, [np.int32(outline * 16)], 1, shift=4)
+        loaded.append((cv2.resize(picture, (192, 144), interpolation=cv2.INTER_AREA), page > 0))
+    return loaded
+
+
+def judge(net, judged):
+    """How much of what is sheet or was taken for one is both, on average."""
+    pictures = torch.from_numpy(np.stack([picture.transpose(2, 0, 1) for picture, _ in judged])).float() / 255 - 0.5
+    net.eval()
+    with torch.no_grad():
+        told = net(pictures)[:, 0].numpy() > 0
+    net.train()
+    return np.mean([(tells & page).sum() / (tells | page).sum() if page.any() else 1 - tells.mean() for tells, (_, page) in zip(told, judged)])
+
+
+def learn(net, rooms, drawn, minutes, judged):
+    rng = np.random.default_rng()
+    optimizer = torch.optim.AdamW(net.parameters(), weight_decay=1e-4)
+    began = said = time.time()
+    steps, mean = 0, 0.7
+    while time.time() - began < minutes * 60:
+        share = (time.time() - began) / (minutes * 60)
+        for group in optimizer.param_groups:
+            group["lr"] = FASTEST * min(1, (steps + 1) / 100) * max(0.01, 0.5 + 0.5 * np.cos(np.pi * share))
+        pictures, page, unsure = batch(rooms, min(ROOM, min(count.value for count in drawn)), 48, rng)
+        told = net(pictures.to(memory_format=torch.channels_last))
+        loss = functional.binary_cross_entropy_with_logits(told, page, weight=1 - unsure)
+        optimizer.zero_grad()
+        loss.backward()
+        optimizer.step()
+        steps, mean = steps + 1, mean * 0.99 + float(loss) * 0.01
+        if time.time() - said > 60:
+            said = time.time()
+            print("%d minutes, %d steps: loss %.4f" % ((said - began) / 60, steps, mean), "overlap %.3f" % judge(net, judged) if judged else "", flush=True)
+
+
+def main():
+    minutes, result = float(sys.argv[1]), sys.argv[2]
+    judged = load(sys.argv[3]) if len(sys.argv) > 3 else []
+    workers = max(1, os.cpu_count() // 2)
+    torch.set_num_threads(workers)
+    blocks = [shared_memory.SharedMemory(create=True, size=int(np.prod(shape))) for shape in SHAPES]
+    drawn = [multiprocessing.Value("q", 0) for _ in range(workers)]
+    names, seed = [block.name for block in blocks], int(time.time())
+    drawing = [multiprocessing.Process(target=draw_scenes, args=(i, workers, seed, names, sys.argv[4:], drawn[i]), daemon=True) for i in range(workers)]
+    for process in drawing:
+        process.start()
+    while min(count.value for count in drawn) < 1000:
+        time.sleep(1)
+
+    net = PageNet().to(memory_format=torch.channels_last)
+    if os.path.exists(LEARNED):
+        net.load_state_dict(torch.load(LEARNED))
+    learn(net, rooms_in(blocks), drawn, minutes, judged)
+    torch.save(net.state_dict(), LEARNED)
+    torch.onnx.export(net.eval(), torch.zeros(1, 3, 144, 192), result, opset_version=11, input_names=["picture"], output_names=["page"])
+
+    for process in drawing:
+        process.terminate()
+    for block in blocks:
+        block.close()
+        block.unlink()
+
+
+main()
