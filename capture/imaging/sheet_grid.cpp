@@ -143,6 +143,14 @@ bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to) cons
            IsClearEdge(*lines[line], crossings[line][from], crossings[line][to]);
 }
 
+bool SheetGrid::Parallels::IsStep(size_t line, size_t from, size_t to) const
+{
+    constexpr double faintest = 9; // gray levels
+    double start = crossings[line][from], end = crossings[line][to];
+    KeepInside(*lines[line], start, end);
+    return cv::norm(lines[line]->StepBetween(start, end), cv::NORM_INF) >= faintest;
+}
+
 // The same colours on either side all along: a sheet's edge that goes on in the grain isn't.
 bool SheetGrid::Parallels::IsClearAllAlong(size_t line, size_t from, size_t to) const
 {
@@ -180,7 +188,8 @@ void SheetGrid::FindWhole(const std::vector<Sheet> &known, SheetCandidate &best)
                 for (size_t d = c + 1; d < along; d++) {
                     const Four four{a, b, c, d};
                     const double score = ScoreOf(four);
-                    if (score > best.score && (known.empty() || LiesBeside(known, four))) {
+                    if (score > best.score && HasOwnSurface(four) &&
+                        (known.empty() || LiesBeside(known, four))) {
                         best.score = score;
                         sides = four;
                         isBetter = true;
@@ -268,6 +277,15 @@ bool SheetGrid::IsClear(const Four &four) const
     const auto [a, b, c, d] = four;
     return m_across.IsClearSide(a, c, d) && m_across.IsClearSide(b, c, d) &&
            m_along.IsClearSide(c, a, b) && m_along.IsClearSide(d, a, b);
+}
+
+// A printed box has the same paper inside and outside, a sheet has not.
+bool SheetGrid::HasOwnSurface(const Four &four) const
+{
+    const auto [a, b, c, d] = four;
+    return m_across.IsStep(a, c, d) + m_across.IsStep(b, c, d) + m_along.IsStep(c, a, b) +
+               m_along.IsStep(d, a, b) >=
+           3;
 }
 
 bool SheetGrid::LiesBeside(const std::vector<Sheet> &known, const Four &four) const

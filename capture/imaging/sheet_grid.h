@@ -48,6 +48,7 @@ private:
         std::vector<size_t> LinesBeyond(size_t side, size_t opposite, const Parallels &others,
                                         size_t crossing) const;
         bool IsClearSide(size_t line, size_t from, size_t to) const;
+        bool IsStep(size_t line, size_t from, size_t to) const; // from surface to surface
         bool IsClearAllAlong(size_t line, size_t from, size_t to) const;
 
         std::vector<StraightLine> outside; // two that lie beyond the picture, where no edge is
@@ -63,6 +64,7 @@ private:
     Four WithFrame(const Four &inner) const;
     double ScoreOf(const Four &four) const;
     bool IsClear(const Four &four) const;
+    bool HasOwnSurface(const Four &four) const;
     bool LiesBeside(const std::vector<Sheet> &known, const Four &four) const;
     Sheet SheetBetween(const Four &four) const;
 

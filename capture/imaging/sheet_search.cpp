@@ -1,6 +1,9 @@
 #include "capture/imaging/sheet_search.h"
 
+#include "capture/imaging/desk_colours.h"
 #include "capture/imaging/overhangs.h"
+#include "capture/imaging/picture_tools.h"
+#include "capture/imaging/sheet_extent.h"
 #include "capture/imaging/sheet_grid.h"
 #include "capture/imaging/steps.h"
 #include "capture/imaging/straight_lines.h"
@@ -81,6 +84,13 @@ std::vector<double> MainDirections(const std::vector<StraightLine> &lines)
     return found;
 }
 
+bool IsDesk(const cv::Mat &picture, const Sheet &sheet)
+{
+    cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);
+    FillContour(region, {sheet.corners.begin(), sheet.corners.end()}, 255);
+    return IsColouredAsDesk(picture, cv::Mat::zeros(picture.size(), CV_8U), region);
+}
+
 // Moves the corners to where the edges between them cross.
 void Refine(Sheet &sheet, const LineFinder &finder)
 {
@@ -119,15 +129,21 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture)
         SheetCandidate best;
         for (const SheetGrid &grid : grids)
             grid.FindWhole(sheets, best);
-        if (sheets.empty() && !isPatterned)
+        if (sheets.empty()) {
+            SheetCandidate cutOff = best;
             for (const SheetGrid &grid : grids)
-                grid.FindCutOff(best);
+                grid.FindCutOff(cutOff);
+            if (cutOff.score > best.score && (!isPatterned || !IsDesk(clean, cutOff.sheet)))
+                best = cutOff;
+        }
         if (best.score <= 0)
             break;
         sheets.push_back(best.sheet);
     }
     for (Sheet &sheet : sheets)
         Refine(sheet, finder);
+    if (!sheets.empty())
+        ExtendBeyondPrint(clean, sheets.front());
     if (!sheets.empty())
         sheets.front().overhangs = FindOverhangs(clean, sheets.front());
     return sheets;
