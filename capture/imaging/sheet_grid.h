@@ -47,7 +47,7 @@ private:
         // Those a little further out than a side.
         std::vector<size_t> LinesBeyond(size_t side, size_t opposite, const Parallels &others,
                                         size_t crossing) const;
-        bool IsClearSide(size_t line, size_t from, size_t to) const;
+        bool IsClearSide(size_t line, size_t from, size_t to, double contrast) const;
         bool IsStep(size_t line, size_t from, size_t to) const; // from surface to surface
         bool IsClearAllAlong(size_t line, size_t from, size_t to) const;
 
@@ -63,7 +63,7 @@ private:
     static Side JudgeSide(const StraightLine &line, double from, double to);
     Four WithFrame(const Four &inner) const;
     double ScoreOf(const Four &four) const;
-    bool IsClear(const Four &four) const;
+    bool IsClear(const Four &four, double contrast) const;
     bool HasOwnSurface(const Four &four) const;
     bool LiesBeside(const std::vector<Sheet> &known, const Four &four) const;
     Sheet SheetBetween(const Four &four) const;
