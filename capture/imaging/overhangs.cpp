@@ -1,5 +1,6 @@
 #include "capture/imaging/overhangs.h"
 
+#include "capture/imaging/desk_colours.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/steps.h"
 
@@ -243,31 +244,6 @@ bool IsPaper(const cv::Mat &picture, const cv::Mat &nearSheet,
     return length > 15 && clear >= leastClear * length && straight >= leastStraight * length;
 }
 
-// The squares of a table cloth have clear, straight sides too, but there are more of their colours
-// around.
-bool IsDesk(const cv::Mat &picture, const cv::Mat &nearSheet, const cv::Mat &region)
-{
-    constexpr double mostAlike = 0.14;
-    constexpr size_t samples = 16;
-    cv::Rect box = cv::boundingRect(region);
-    const cv::Size room = box.size() * 3 / 2; // the next square of the same colour is that near
-    box = cv::Rect(box.tl() - cv::Point(room), box.size() + room * 2) & cv::Rect({}, region.size());
-    cv::Mat around, alike;
-    cv::dilate(region(box), around, cv::Mat::ones(7, 7, CV_8U));
-    around = ~(around | nearSheet(box));
-    std::vector<cv::Point> places;
-    cv::findNonZero(region, places);
-    double sum = 0;
-    for (size_t i = 0; i < samples; i++) {
-        const cv::Vec3b colour =
-            picture.at<cv::Vec3b>(places[(2 * i + 1) * places.size() / (2 * samples)]);
-        const cv::Scalar slack = cv::Scalar::all(leastStep);
-        cv::inRange(picture(box), cv::Scalar(colour) - slack, cv::Scalar(colour) + slack, alike);
-        sum += cv::countNonZero(alike & around);
-    }
-    return sum > mostAlike * samples * cv::countNonZero(around);
-}
-
 } // namespace
 
 std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &sheet)
@@ -289,7 +265,7 @@ std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &shee
         const cv::Mat region = regions == firstLabel + static_cast<int>(i);
         for (const std::vector<cv::Point> &outline : OuterContours(region, cv::CHAIN_APPROX_NONE))
             if (cv::contourArea(outline) >= leastArea && IsPaper(picture, nearSheet, outline) &&
-                !IsDesk(picture, nearSheet, region))
+                !IsColouredAsDesk(picture, nearSheet, region))
                 overhangs.insert(overhangs.end(), outline.begin(), outline.end());
     }
     return overhangs;

@@ -6,8 +6,8 @@
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
-#include <cmath>
 #include <mutex>
+#include <vector>
 
 // The trained network, as a part of the program.
 extern "C" const uchar trainedPageMap[], trainedPageMapEnd[];
@@ -17,7 +17,6 @@ __asm__(".pushsection .rodata\n"
         "trainedPageMapEnd:\n"
         ".popsection\n");
 
-static const double DOUBT = getenv("DOUBT") ? atof(getenv("DOUBT")) : 2;
 namespace
 {
 
@@ -69,8 +68,8 @@ PageMap::PageMap(const cv::Mat &picture)
     const bool isUpright = picture.rows > picture.cols;
     const double scale = 3.0 * inputSize.width / std::max(picture.cols, picture.rows);
     cv::Mat small = scale < 1 ? Shrink(picture, scale) : picture; // much faster in two steps
-    cv::resize(small, small, isUpright ? cv::Size(inputSize.height, inputSize.width) : inputSize,
-               0, 0, cv::INTER_AREA);
+    cv::resize(small, small, isUpright ? cv::Size(inputSize.height, inputSize.width) : inputSize, 0,
+               0, cv::INTER_AREA);
     if (isUpright)
         cv::transpose(small, small);
     if (small.channels() == 1)
@@ -78,8 +77,8 @@ PageMap::PageMap(const cv::Mat &picture)
     const cv::Mat told = LentNetwork().Run(
         cv::dnn::blobFromImage(small, 1 / 255.0, inputSize, cv::Scalar::all(127.5)));
     const cv::Mat odds(told.size[2], told.size[3], CV_32F, const_cast<uchar *>(told.data));
-    // Traces of doubt all over the desk would add up to more than a small card.
-    cv::exp(-DOUBT * odds, m_likeliness);
+    // Sharpened, since traces of doubt all over the desk add up to more than a small card.
+    cv::exp(-2 * odds, m_likeliness);
     m_likeliness = 1 / (1 + m_likeliness);
     if (isUpright)
         cv::transpose(m_likeliness, m_likeliness);
@@ -112,14 +111,14 @@ double PageMap::SumBefore(int row, double x) const
                : sums[column] + (sums[column + 1] - sums[column]) * (x - column);
 }
 
-double PageMap::Agreement(const cv::Point2f *corners, size_t count) const
+double PageMap::Agreement(const std::array<cv::Point2f, 4> &corners) const
 {
     double inside = 0, area = 0;
     for (int row = 0; row < m_likeliness.rows; row++) {
         const double y = (row + 0.5) * m_cell.y;
         double left = m_likeliness.cols, right = 0;
-        for (size_t i = 0; i < count; i++) {
-            const cv::Point2f &a = corners[i], &b = corners[(i + 1) % count];
+        for (size_t i = 0; i < corners.size(); i++) {
+            const cv::Point2f &a = corners[i], &b = corners[(i + 1) % corners.size()];
             if ((a.y <= y) == (b.y <= y))
                 continue;
             const double x = (a.x + (b.x - a.x) * (y - a.y) / (b.y - a.y)) / m_cell.x;

@@ -2,10 +2,11 @@
 
 #include <opencv2/core.hpp>
 
-#include <vector>
+#include <array>
 
 // Roughly where in a photograph the sheet lies that is meant: a small trained network tells it from
-// the desk and from all that lies about, whatever is printed on it. It knows nothing of exact edges.
+// the desk and from all that lies about, whatever is printed on it. It knows nothing of exact
+// edges.
 class PageMap
 {
 public:
@@ -16,13 +17,8 @@ public:
 
     // How well a convex outline, in the picture's pixels, encloses the sheet and nothing else: from
     // 0 to 1. What lies outside the picture doesn't count.
-    double Agreement(const cv::Point2f *corners, size_t count) const;
-    double Agreement(const std::vector<cv::Point2f> &outline) const
-    {
-        return Agreement(outline.data(), outline.size());
-    }
+    double Agreement(const std::array<cv::Point2f, 4> &corners) const;
     double Share() const; // of the picture, by the sheet
-    const cv::Mat &Likeliness() const { return m_likeliness; }
 
 private:
     double SumBefore(int row, double x) const;

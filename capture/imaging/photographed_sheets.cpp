@@ -60,6 +60,20 @@ cv::Mat DepthOfLetters(const cv::Mat &gray)
     return letters;
 }
 
+// How much of a picture is written on, where the mask says that it counts.
+double WrittenShare(const cv::Mat &gray, const cv::Mat &mask)
+{
+    constexpr int cell = 16, inkDepth = 30, writtenCell = 20; // in the latter, an eighth is ink
+    if (gray.cols < cell || gray.rows < cell)
+        return 0;
+    cv::Mat cells, counts;
+    cv::resize(DepthOfLetters(gray) > inkDepth, cells, gray.size() / cell, 0, 0, cv::INTER_AREA);
+    cv::resize(mask, counts, cells.size(), 0, 0, cv::INTER_AREA);
+    const cv::Mat written = (cells > writtenCell) & (counts > 250);
+    ShowStep("writing beside the page", written);
+    return cv::countNonZero(written) / static_cast<double>(written.total());
+}
+
 } // namespace
 
 std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, const PageMap &map)
@@ -92,14 +106,11 @@ std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, 
 bool IsWrittenAround(const cv::Mat &photograph, const std::vector<cv::RotatedRect> &outlines)
 {
     constexpr double scale = 0.2;
-    constexpr int cell = 16, inkDepth = 30, writtenCell = 20; // in the latter, an eighth is ink
-    constexpr double pageShare = 0.1;                         // of the photograph
+    constexpr double pageShare = 0.1, largePrintShare = 0.07; // of the photograph
     constexpr double darkPaper = 110, smallThing = 0.2;
 
     cv::Mat small = ToGray(Shrink(photograph, scale));
-    if (small.cols < cell || small.rows < cell)
-        return false;
-    cv::Mat cells, around(small.size(), CV_8U, cv::Scalar(255));
+    cv::Mat around(small.size(), CV_8U, cv::Scalar(255));
     for (const cv::RotatedRect &outline : outlines) {
         cv::RotatedRect shrunk(outline.center * scale, outline.size * static_cast<float>(scale),
                                outline.angle);
@@ -112,9 +123,8 @@ bool IsWrittenAround(const cv::Mat &photograph, const std::vector<cv::RotatedRec
         cv::resize(ToGray(photograph), small, small.size(), 0, 0, cv::INTER_AREA);
         small = ~small;
     }
-    cv::resize(DepthOfLetters(small) > inkDepth, cells, small.size() / cell, 0, 0, cv::INTER_AREA);
-    cv::resize(around, around, cells.size(), 0, 0, cv::INTER_AREA);
-    const cv::Mat written = (cells > writtenCell) & (around > 250);
-    ShowStep("writing beside the page", written);
-    return cv::countNonZero(written) > pageShare * static_cast<double>(written.total());
+    if (WrittenShare(small, around) > pageShare)
+        return true;
+    cv::resize(small, small, small.size() / 2, 0, 0, cv::INTER_AREA);
+    return WrittenShare(small, around) > largePrintShare;
 }

@@ -5,8 +5,6 @@
 #include <algorithm>
 #include <cmath>
 
-static const double LEAST = getenv("LEAST") ? atof(getenv("LEAST")) : 0.5;
-static const double SHARP = getenv("SHARP") ? atof(getenv("SHARP")) : 0.25;
 namespace
 {
 
@@ -25,6 +23,7 @@ constexpr double leastSeenOfSide = 0.25;
 // The grain of a desk offers many a rectangle beside a sheet: other sheets must be clearer.
 constexpr double leastSeenOfClearSide = 0.6;
 constexpr double leastContrast = 18;
+constexpr double faintest = 9;       // gray levels between the surfaces of a sheet and its desk
 constexpr double longestTail = 0.15; // of a side's length, by what its edge goes on for
 
 // The part of a stretch that lies in the picture, from its lower end.
@@ -38,11 +37,11 @@ void KeepInside(const StraightLine &line, double &from, double &to)
 
 // Whether a stretch of the line is the edge of a thing, not a streak in the desk's grain: the
 // colours on either side differ.
-bool IsClearEdge(const StraightLine &line, double from, double to)
+bool IsClearEdge(const StraightLine &line, double from, double to, double contrast)
 {
     KeepInside(line, from, to);
     return line.EdgeBetween(from, to) >= leastSeenOfClearSide * (to - from) &&
-           cv::norm(line.StepBetween(from, to), cv::NORM_INF) >= leastContrast;
+           cv::norm(line.StepBetween(from, to), cv::NORM_INF) >= contrast;
 }
 
 std::vector<cv::Point2f> OutlineOf(const Sheet &sheet)
@@ -138,11 +137,18 @@ std::vector<size_t> SheetGrid::Parallels::LinesBeyond(size_t side, size_t opposi
     return beyond;
 }
 
-bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to) const
+bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to, double contrast) const
 {
     const Side &side = SideOf(line, from, to);
     return side.beyond < longestTail * side.length &&
-           IsClearEdge(*lines[line], crossings[line][from], crossings[line][to]);
+           IsClearEdge(*lines[line], crossings[line][from], crossings[line][to], contrast);
+}
+
+bool SheetGrid::Parallels::IsStep(size_t line, size_t from, size_t to) const
+{
+    double start = crossings[line][from], end = crossings[line][to];
+    KeepInside(*lines[line], start, end);
+    return cv::norm(lines[line]->StepBetween(start, end), cv::NORM_INF) >= faintest;
 }
 
 // The same colours on either side all along: a sheet's edge that goes on in the grain isn't.
@@ -155,7 +161,8 @@ bool SheetGrid::Parallels::IsClearAllAlong(size_t line, size_t from, size_t to) 
     for (int i = 0; i < parts; i++) {
         const double a = start + (end - start) * i / parts;
         const double b = start + (end - start) * (i + 1) / parts;
-        if (!IsClearEdge(*lines[line], a, b) || lines[line]->StepBetween(a, b).dot(step) <= 0)
+        if (!IsClearEdge(*lines[line], a, b, leastContrast) ||
+            lines[line]->StepBetween(a, b).dot(step) <= 0)
             return false;
     }
     return true;
@@ -182,7 +189,8 @@ void SheetGrid::FindWhole(const std::vector<Sheet> &known, SheetCandidate &best)
                 for (size_t d = c + 1; d < along; d++) {
                     const Four four{a, b, c, d};
                     const double score = ScoreOf(four);
-                    if (score > best.score && (known.empty() || LiesBeside(known, four))) {
+                    if (score > best.score && HasOwnSurface(four) &&
+                        (known.empty() || LiesBeside(known, four))) {
                         best.score = score;
                         sides = four;
                         isBetter = true;
@@ -190,7 +198,7 @@ void SheetGrid::FindWhole(const std::vector<Sheet> &known, SheetCandidate &best)
                 }
     if (isBetter) {
         sides = WithFrame(sides);
-        best = {best.score, IsClear(sides), SheetBetween(sides)};
+        best = {best.score, IsClear(sides, leastContrast), SheetBetween(sides)};
     }
 }
 
@@ -205,7 +213,7 @@ SheetGrid::Four SheetGrid::WithFrame(const Four &inner) const
                 for (const size_t l : m_along.LinesBeyond(d, c, m_across, a)) {
                     const Four outer{std::min(i, j), std::max(i, j), std::min(k, l),
                                      std::max(k, l)};
-                    if (IsClear(outer))
+                    if (IsClear(outer, faintest))
                         return outer;
                 }
     return inner;
@@ -232,8 +240,9 @@ void SheetGrid::FindCutOff(SheetCandidate &best) const
                     for (size_t d = c + 1; d < othersInside; d++) {
                         const Four four = isAcross ? Four{end, out, c, d} : Four{c, d, end, out};
                         const double score = ScoreOf(four);
-                        if (score > best.score && group.IsClearSide(end, c, d) &&
-                            others.IsClearSide(c, end, out) && others.IsClearSide(d, end, out) &&
+                        if (score > best.score && group.IsClearSide(end, c, d, leastContrast) &&
+                            others.IsClearSide(c, end, out, leastContrast) &&
+                            others.IsClearSide(d, end, out, leastContrast) &&
                             (others.IsClearAllAlong(c, end, out) ||
                              others.IsClearAllAlong(d, end, out)) &&
                             !endsBefore(SheetBetween(four)))
@@ -265,57 +274,64 @@ double SheetGrid::ScoreOf(const Four &four) const
     return seen >= leastSeen * length ? score : -1;
 }
 
-// Its place tells the sheet from what is printed on it, its edges tell exactly where it ends.
-double SheetGrid::LikelinessOf(const Four &four, const PageMap &map,
-                               double toBeat) const
-{
-    const auto [a, b, c, d] = four;
-    const double score = ScoreOf(four);
-    if (score <= 0)
-        return -1;
-    const double length = m_across.SideOf(a, c, d).length + m_across.SideOf(b, c, d).length +
-                          m_along.SideOf(c, a, b).length + m_along.SideOf(d, a, b).length;
-    const double edges = score / length;
-    if (edges <= toBeat)
-        return -1;
-    const Sheet sheet = SheetBetween(four);
-    const double agreement = map.Agreement(sheet.corners.data(), sheet.corners.size());
-    return agreement < LEAST ? -1 : edges * std::exp((agreement - 1) / SHARP);
-}
-
 void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const
 {
-    const size_t across = m_across.lines.size(), along = m_along.lines.size();
     Four sides{};
     bool isBetter = false;
-    for (size_t a = 0; a < across; a++)
-        for (size_t b = a + 1; b < across; b++)
-            for (size_t c = 0; c < along; c++)
-                for (size_t d = c + 1; d < along; d++) {
-                    const Four four{a, b, c, d};
-                    const double score = LikelinessOf(four, map, best.score);
+    for (size_t a = 0; a < m_across.lines.size(); a++)
+        for (size_t b = a + 1; b < m_across.lines.size(); b++)
+            for (size_t c = 0; c < m_along.lines.size(); c++)
+                for (size_t d = c + 1; d < m_along.lines.size(); d++) {
+                    const double score = MappedScoreOf({a, b, c, d}, map, best.score);
                     if (score > best.score) {
                         best.score = score;
-                        sides = four;
+                        sides = {a, b, c, d};
                         isBetter = true;
                     }
                 }
     if (isBetter)
-        best = {best.score, IsClear(sides), SheetBetween(sides)};
+        best = {best.score, true, SheetBetween(sides)};
 }
 
-bool SheetGrid::IsClear(const Four &four) const
+// The map tells the sheet from what is printed on it, the edges tell exactly where it ends.
+double SheetGrid::MappedScoreOf(const Four &four, const PageMap &map, double toBeat) const
+{
+    constexpr double leastAgreement = 0.5, sharpness = 4;
+    const auto [a, b, c, d] = four;
+    const double score = ScoreOf(four);
+    if (score <= 0)
+        return -1;
+    const double edges =
+        score / (m_across.SideOf(a, c, d).length + m_across.SideOf(b, c, d).length +
+                 m_along.SideOf(c, a, b).length + m_along.SideOf(d, a, b).length);
+    if (edges <= toBeat) // the map can only lower it
+        return -1;
+    const double agreement = map.Agreement(SheetBetween(four).corners);
+    return agreement < leastAgreement ? -1 : edges * std::exp(sharpness * (agreement - 1));
+}
+
+bool SheetGrid::IsClear(const Four &four, double contrast) const
 {
     const auto [a, b, c, d] = four;
-    return m_across.IsClearSide(a, c, d) && m_across.IsClearSide(b, c, d) &&
-           m_along.IsClearSide(c, a, b) && m_along.IsClearSide(d, a, b);
+    return m_across.IsClearSide(a, c, d, contrast) && m_across.IsClearSide(b, c, d, contrast) &&
+           m_along.IsClearSide(c, a, b, contrast) && m_along.IsClearSide(d, a, b, contrast);
+}
+
+// A printed box has the same paper inside and outside, a sheet has not.
+bool SheetGrid::HasOwnSurface(const Four &four) const
+{
+    const auto [a, b, c, d] = four;
+    return m_across.IsStep(a, c, d) + m_across.IsStep(b, c, d) + m_along.IsStep(c, a, b) +
+               m_along.IsStep(d, a, b) >=
+           3;
 }
 
 bool SheetGrid::LiesBeside(const std::vector<Sheet> &known, const Four &four) const
 {
     const Sheet sheet = SheetBetween(four);
-    return IsClear(four) && std::none_of(known.begin(), known.end(),
-                                         [&](const Sheet &other) { return Overlap(sheet, other); });
+    return IsClear(four, leastContrast) &&
+           std::none_of(known.begin(), known.end(),
+                        [&](const Sheet &other) { return Overlap(sheet, other); });
 }
 
 Sheet SheetGrid::SheetBetween(const Four &four) const

@@ -26,7 +26,7 @@ public:
     // picture, beside the known ones; the second one that runs out of it over one edge.
     void FindWhole(const std::vector<Sheet> &known, SheetCandidate &best) const;
     void FindCutOff(SheetCandidate &best) const;
-    // The one that lies where the map tells, whatever it runs out of.
+    // One that lies where the map tells it, and may run out of the picture over any edges.
     void FindMapped(const PageMap &map, SheetCandidate &best) const;
 
 private:
@@ -50,7 +50,8 @@ private:
         // Those a little further out than a side.
         std::vector<size_t> LinesBeyond(size_t side, size_t opposite, const Parallels &others,
                                         size_t crossing) const;
-        bool IsClearSide(size_t line, size_t from, size_t to) const;
+        bool IsClearSide(size_t line, size_t from, size_t to, double contrast) const;
+        bool IsStep(size_t line, size_t from, size_t to) const; // from surface to surface
         bool IsClearAllAlong(size_t line, size_t from, size_t to) const;
 
         std::vector<StraightLine> outside; // two that lie beyond the picture, where no edge is
@@ -65,8 +66,9 @@ private:
     static Side JudgeSide(const StraightLine &line, double from, double to);
     Four WithFrame(const Four &inner) const;
     double ScoreOf(const Four &four) const;
-    double LikelinessOf(const Four &four, const PageMap &map, double toBeat) const;
-    bool IsClear(const Four &four) const;
+    double MappedScoreOf(const Four &four, const PageMap &map, double toBeat) const;
+    bool IsClear(const Four &four, double contrast) const;
+    bool HasOwnSurface(const Four &four) const;
     bool LiesBeside(const std::vector<Sheet> &known, const Four &four) const;
     Sheet SheetBetween(const Four &four) const;
 

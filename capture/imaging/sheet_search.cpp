@@ -1,6 +1,9 @@
 #include "capture/imaging/sheet_search.h"
 
+#include "capture/imaging/desk_colours.h"
 #include "capture/imaging/overhangs.h"
+#include "capture/imaging/picture_tools.h"
+#include "capture/imaging/sheet_extent.h"
 #include "capture/imaging/sheet_grid.h"
 #include "capture/imaging/steps.h"
 #include "capture/imaging/straight_lines.h"
@@ -10,10 +13,6 @@
 #include <algorithm>
 #include <cmath>
 
-static const double SECOND = getenv("SECOND") ? atof(getenv("SECOND")) : 0.15;
-static const double NONE = getenv("NONE") ? atof(getenv("NONE")) : 0.75;
-static const double FRAME = getenv("FRAME") ? atof(getenv("FRAME")) : 0.1;
-static const double LEAST1 = getenv("LEAST1") ? atof(getenv("LEAST1")) : 0.3;
 namespace
 {
 
@@ -85,6 +84,46 @@ std::vector<double> MainDirections(const std::vector<StraightLine> &lines)
     return found;
 }
 
+bool IsDesk(const cv::Mat &picture, const Sheet &sheet)
+{
+    cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);
+    FillContour(region, {sheet.corners.begin(), sheet.corners.end()}, 255);
+    return IsColouredAsDesk(picture, cv::Mat::zeros(picture.size(), CV_8U), region);
+}
+
+SheetCandidate ClearestSheet(const cv::Mat &picture, const std::vector<SheetGrid> &grids,
+                             bool isDeskPatterned)
+{
+    SheetCandidate whole;
+    for (const SheetGrid &grid : grids)
+        grid.FindWhole({}, whole);
+    SheetCandidate best = whole;
+    for (const SheetGrid &grid : grids)
+        grid.FindCutOff(best);
+    const bool isDesk = best.score > whole.score && isDeskPatterned && IsDesk(picture, best.sheet);
+    return isDesk ? whole : best;
+}
+
+// The clearest outline may be that of a picture on the sheet, or of a mat below it. The map tells
+// when another one fits much better, or when there is nothing but print.
+void ChooseMapped(const std::vector<SheetGrid> &grids, const PageMap &map, SheetCandidate &best)
+{
+    constexpr double muchBetter = 0.3, leastAlone = 0.75;
+    constexpr double betterThanAll = 0.1; // than the whole picture, which a page may fill
+    constexpr double leastAgreement = 0.3;
+    SheetCandidate mapped;
+    for (const SheetGrid &grid : grids)
+        grid.FindMapped(map, mapped);
+    const auto agreement = [&map](const SheetCandidate &candidate) {
+        return candidate.score > 0 ? map.Agreement(candidate.sheet.corners) : 0;
+    };
+    const double needed = best.score > 0 ? agreement(best) + muchBetter : leastAlone;
+    if (agreement(mapped) > std::max(needed, map.Share() + betterThanAll))
+        best = mapped;
+    else if (agreement(best) < leastAgreement)
+        best = {};
+}
+
 // Moves the corners to where the edges between them cross.
 void Refine(Sheet &sheet, const LineFinder &finder)
 {
@@ -117,32 +156,21 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
     for (const double direction : MainDirections(lines))
         grids.emplace_back(lines, direction, picture.size());
 
-    const bool isPatterned = IsDeskPatterned(lines);
     std::vector<Sheet> sheets;
-    while (sheets.size() < mostSheets) {
-        SheetCandidate best;
-        for (const SheetGrid &grid : grids)
-            grid.FindWhole(sheets, best);
-        if (sheets.empty() && !isPatterned)
-            for (const SheetGrid &grid : grids)
-                grid.FindCutOff(best);
-        if (sheets.empty()) {
-            SheetCandidate mapped;
-            for (const SheetGrid &grid : grids)
-                grid.FindMapped(map, mapped);
-            const double a = best.score > 0 ? map.Agreement(best.sheet.corners.data(), 4) : 0, b = mapped.score > 0 ? map.Agreement(mapped.sheet.corners.data(), 4) : 0;
-            if (b > (best.score > 0 ? a + SECOND : NONE) && b > map.Share() + FRAME)
-                best = mapped;
-            else if (a < LEAST1)
-                break;
-        }
-        if (best.score <= 0)
-            break;
+    SheetCandidate best = ClearestSheet(clean, grids, IsDeskPatterned(lines));
+    ChooseMapped(grids, map, best);
+    while (best.score > 0) {
         sheets.push_back(best.sheet);
+        best = {};
+        if (sheets.size() < mostSheets)
+            for (const SheetGrid &grid : grids)
+                grid.FindWhole(sheets, best);
     }
     for (Sheet &sheet : sheets)
         Refine(sheet, finder);
-    if (!sheets.empty())
+    if (!sheets.empty()) {
+        ExtendBeyondPrint(clean, sheets.front());
         sheets.front().overhangs = FindOverhangs(clean, sheets.front());
+    }
     return sheets;
 }

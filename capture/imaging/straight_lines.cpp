@@ -15,7 +15,7 @@ constexpr int distanceStep = 2;    // pixels
 constexpr int fewestVotes = 24;    // also the shortest line
 constexpr int heaviestVote = 16;   // strong edges count for more than the grain of a desk
 constexpr int directionSlack = 14; // degrees between an edge and its line
-constexpr int colourOffset = 5;    // pixels from a line to where the colours beside it are read
+constexpr int colourOffset = 8;    // pixels from a line to where the colours beside it are read
 constexpr float fullStrength = 200;
 
 const std::array<cv::Point2d, directions> &Normals()

@@ -321,13 +321,13 @@ def desk(dice, height=HEIGHT, width=WIDTH):
         cover = np.zeros((height, width), np.float32)
         cv2.fillConvexPoly(cover, np.int32(rim * [width, height]), 1, cv2.LINE_AA)
         return mix(below, 0, cover) + mat * cover[..., None]
-    if kind < 0.90:  # newspaper, desk pads
+    if kind < 0.835:  # newspaper, desk pads
         print_below = sheet(dice)[0]
         big = cv2.resize(print_below, (int(width * 1.5), int(height * 1.5)), interpolation=cv2.INTER_LINEAR)
         turn = cv2.getRotationMatrix2D((width * 0.75, height * 0.75), dice.one_of([0, 90, dice.between(0, 360)]), dice.between(1, 1.6))
         turn[:, 2] -= width / 4, height / 4
         return np.clip(cv2.warpAffine(big, turn, (width, height), borderMode=cv2.BORDER_REFLECT), 0, 1)
-    if kind < 0.94:  # where two desks meet
+    if kind < 0.90:  # where two desks meet
         first, second = desk(dice, height, width), desk(dice, height, width)
         return mix(first, 0, (u > dice.between(-100, 400)).astype(np.float32)) + second * (u > 9999)[..., None] if dice.chance(0.1) else \
             np.where((u > dice.between(0.1, 0.9) * u.max())[..., None], first, second)
