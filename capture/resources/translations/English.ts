@@ -614,6 +614,10 @@ Please make sure that the program may write there.</translation>
         <source>The folder is write-protected</source>
         <translation>The folder is write-protected</translation>
     </message>
+    <message>
+        <source>This picture can&apos;t be read: %1</source>
+        <translation>This picture can&apos;t be read: %1</translation>
+    </message>
 </context>
 <context>
     <name>FileNameDialog</name>

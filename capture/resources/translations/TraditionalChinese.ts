@@ -614,6 +614,10 @@ Please ensure that the program has sufficient permissions.</source>
         <source>The folder is write-protected</source>
         <translation>資料夾無法寫入</translation>
     </message>
+    <message>
+        <source>This picture can&apos;t be read: %1</source>
+        <translation>無法讀取圖片：%1</translation>
+    </message>
 </context>
 <context>
     <name>FileNameDialog</name>
