@@ -713,7 +713,7 @@ Please make sure that the program may write there.</translation>
     </message>
     <message>
         <source>Wrong Pictures Count For Merging</source>
-        <translation>This number of pictures can&apos;t be merged</translation>
+        <translation>Please select exactly two pictures.</translation>
     </message>
     <message>
         <source>Can not merge image with %1 file.</source>

@@ -713,7 +713,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>Wrong Pictures Count For Merging</source>
-        <translation>合併的圖片數量不正確</translation>
+        <translation>請選取兩張圖片，不能多也不能少。</translation>
     </message>
     <message>
         <source>Can not merge image with %1 file.</source>

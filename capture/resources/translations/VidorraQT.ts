@@ -713,7 +713,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>Wrong Pictures Count For Merging</source>
-        <translation>合并的图片数量不正确</translation>
+        <translation>请选中两张图片，不能多也不能少。</translation>
     </message>
     <message>
         <source>Can not merge image with %1 file.</source>
