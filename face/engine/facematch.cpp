@@ -17,8 +17,8 @@ constexpr int kSmallestKnownFace = 12;
 
 // The cosine at which two features of length 1 are as far apart as those of one person may be.
 constexpr float kLikenessAtLimit = 1 - kSamePerson * kSamePerson / 2;
-static_assert(kSamePersonLikeness > kLikenessAtLimit - 1e-4F &&
-              kSamePersonLikeness < kLikenessAtLimit + 1e-4F);
+static_assert(FR_SAME_PERSON_LIKENESS > kLikenessAtLimit - 1e-4F &&
+              FR_SAME_PERSON_LIKENESS < kLikenessAtLimit + 1e-4F);
 
 std::mutex g_lock; // the detector serves one call at a time
 std::unique_ptr<FaceEngine> g_engine;
