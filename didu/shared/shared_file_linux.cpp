@@ -18,7 +18,6 @@ namespace
 const char *const kFolders[] = {"/run/lock/", "/dev/shm/"};
 constexpr int kOpenTries = 5;
 constexpr int kLockTries = 250; // 20 ms apart
-constexpr off_t kLongestText = 65536;
 
 class File
 {
@@ -87,7 +86,7 @@ bool Lock(int file)
 bool ReadText(int file, std::string &text)
 {
     struct stat status;
-    if (fstat(file, &status) != 0 || status.st_size > kLongestText)
+    if (fstat(file, &status) != 0 || status.st_size > kLongestSharedText)
         return false;
     text.resize(status.st_size);
     return pread(file, text.data(), text.size(), 0) == status.st_size;
