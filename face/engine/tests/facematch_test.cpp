@@ -227,3 +227,21 @@ TEST_F(FaceMatch, ServesThreadsAtATime)
     for (std::thread &thread : threads)
         thread.join();
 }
+
+TEST(FaceMatchDeathTest, LetsProgramsEndDuringACall)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto endWhileItWorks = [] {
+        FRInitAL();
+        static Bytes &picture = *new Bytes(Encode(Group(0.5))), &reply = *new Bytes(4096);
+        for (int i = 0; i < 3; ++i)
+            std::thread([] {
+                for (;;)
+                    FRDetection(picture.data(), int(picture.size()), reply.data(), 4096);
+            }).detach();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        exit(0);
+    };
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EXIT(endWhileItWorks(), testing::ExitedWithCode(0), "");
+}
