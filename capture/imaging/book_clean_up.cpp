@@ -223,17 +223,20 @@ void KeepOnlySpots(cv::Mat &noise, const cv::Mat &evened, int pageEdge, float ra
 void KeepWords(cv::Mat &noise, cv::Mat &content, const cv::Mat &evened, const cv::Mat &letterEdges)
 {
     constexpr int white = 235, near = 41, leastPaper = 255 / 3; // around a letter
-    cv::Mat letters, paper;
-    cv::morphologyEx(letterEdges, letters, cv::MORPH_CLOSE, cv::Mat::ones(9, 9, CV_8U));
-    cv::blur(DarkestChannel(evened) >= white, paper, {near, near});
-    letters &= noise & (paper >= leastPaper);
+    constexpr int largestSpot = 48;                             // or strip of the desk
     for (const Contour &contour : OuterContours(noise)) {
         const cv::Rect box = cv::boundingRect(contour);
-        if (std::min(box.width, box.height) <= 48) // a spot, or a strip of the desk
-            FillContour(letters, contour, 0);
+        if (std::min(box.width, box.height) <= largestSpot)
+            continue;
+        cv::Mat letters, paper, hand = cv::Mat::zeros(box.size(), CV_8U);
+        cv::drawContours(hand, std::vector<Contour>{contour}, 0, 255, cv::FILLED, cv::LINE_8,
+                         cv::noArray(), 0, -box.tl());
+        cv::morphologyEx(letterEdges(box), letters, cv::MORPH_CLOSE, cv::Mat::ones(9, 9, CV_8U));
+        cv::blur(DarkestChannel(evened(box)) >= white, paper, {near, near});
+        letters &= hand & noise(box) & (paper >= leastPaper);
+        noise(box).setTo(0, letters);
+        content(box).setTo(255, letters);
     }
-    noise &= ~letters;
-    content |= letters;
 }
 
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
