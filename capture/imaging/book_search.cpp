@@ -23,12 +23,6 @@ namespace pagecam
 namespace
 {
 
-double AreaOf(const BookShape &shape)
-{
-    return shape[BookShape::HalfHeight] *
-           (shape[BookShape::LeftWidth] + shape[BookShape::RightWidth]);
-}
-
 // What lies far from where it is expected is believed less.
 double Belief(double offset, double spread)
 {
@@ -162,6 +156,18 @@ bool PullToOuterEdges(BookFit &fit, const SurfaceSteps &steps, int farthest)
     return wasFound;
 }
 
+// An outline that follows the wrong edges is bent more than any book.
+bool IsPossible(const BookShape &shape)
+{
+    constexpr double highest = 0.4; // of a page's width
+    constexpr int steps = 10;
+    const double width = (shape[BookShape::LeftWidth] + shape[BookShape::RightWidth]) / 2;
+    for (int i = -steps; i <= steps; i++)
+        if (std::abs(shape.HeightAt(static_cast<double>(i) / steps)) > highest * width)
+            return false;
+    return true;
+}
+
 // How well the edges in the picture speak for an outline.
 FoundBook Judge(const BookFit &fit, const cv::Mat &small)
 {
@@ -169,6 +175,8 @@ FoundBook Judge(const BookFit &fit, const cv::Mat &small)
     constexpr int reach = 6, near = 2;
     FoundBook book;
     book.shape = fit.Shape();
+    if (!IsPossible(book.shape))
+        return book;
     const SurfaceSteps steps(small, near);
     const std::vector<RimPlace> outline = fit.Outline();
     for (const RimPlace &place : outline) {
@@ -196,28 +204,31 @@ FoundBook FitToEdges(const cv::Mat &small, const BookShape &start)
             fit.Step();
         }
     }
-    constexpr double farthest = 0.025; // a margin outside a photograph
+    constexpr double farthest = 0.025, alike = 0.05;
+    const FoundBook book = Judge(fit, small);
     const SurfaceSteps steps(small, 2);
-    if (PullToOuterEdges(fit, steps, cvRound(farthest * small.cols))) {
+    if (!PullToOuterEdges(fit, steps, cvRound(farthest * small.cols)))
+        return book;
+    fit.Step();
+    for (int round = 0; round < 4; round++) {
+        PullToEdges(fit, fit.Outline(), steps, 3);
         fit.Step();
-        for (int round = 0; round < 4; round++) {
-            PullToEdges(fit, fit.Outline(), steps, 3);
-            fit.Step();
-        }
     }
-    return Judge(fit, small);
+    const FoundBook larger = Judge(fit, small); // or else parts of a cover
+    return larger.support > book.support - alike ? larger : book;
 }
 
-// Of a book, one page alone has edges all around, too. But a little beside the book's own edge,
-// there may be the grain of the desk.
+// Of a book, one page alone has clear edges all around, too, but not as long ones.
 bool IsBetter(const FoundBook &book, const FoundBook &other)
 {
-    constexpr double wellSupported = 0.75, muchLarger = 1.4;
-    const double size = AreaOf(book.shape) / std::max(1e-9, AreaOf(other.shape));
-    if (std::min(book.support, other.support) > wellSupported &&
-        (size > muchLarger || size < 1 / muchLarger))
-        return size > 1;
-    return book.clearness > other.clearness;
+    const auto lengthOfClearEdges = [](const FoundBook &found) {
+        return found.clearness *
+               (found.shape[BookShape::LeftWidth] + found.shape[BookShape::RightWidth] +
+                2 * found.shape[BookShape::HalfHeight]);
+    };
+    if (book.IsSupported() != other.IsSupported())
+        return book.IsSupported();
+    return lengthOfClearEdges(book) > lengthOfClearEdges(other);
 }
 
 // The pages of a book rise out of its spine, even where photographs hide its shadow.
@@ -251,7 +262,7 @@ void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book
     }
     PullToEdges(fit, fit.Outline(), SurfaceSteps(small, 2), 4);
     fit.Step();
-    book.shape = fit.Shape();
+    book = Judge(fit, small);
     book.hasSpine = gutter >= 0 || RisesFromSpine(book.shape);
 }
 
