@@ -92,8 +92,8 @@ bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
 
 bool AreStraight(const std::vector<RowStep> &rows)
 {
-    constexpr double mostBend = 0.003; // of the page's height, from end to end
-    constexpr int parts = 3;           // down the page, which may bend differently
+    constexpr double mostBend = 0.003, mostSlope = 0.01; // of the page's height, from end to end
+    constexpr int parts = 3; // down the page, which may bend differently
     constexpr size_t fewestRows = 3, fewestSteps = 7;
     constexpr double mostDisagreement = 0.001; // of the rows of one part, on average
     // How much lower all rows of a part run from each strip to the next: lines of writing agree,
@@ -103,20 +103,23 @@ bool AreStraight(const std::vector<RowStep> &rows)
         lowers[{step.first < 0, static_cast<int>(step.down * parts)}][step.first].push_back(
             step.lower);
     for (auto &[part, steps] : lowers) {
-        double at = 0, highest = 0, lowest = 0, disagreement = 0;
-        size_t seen = 0;
+        double disagreement = 0;
+        std::vector<double> line{0}; // how much lower it runs, strip by strip
         for (auto &[along, values] : steps) {
             if (values.size() < fewestRows)
                 continue;
             std::sort(values.begin(), values.end());
             disagreement += values.back() - values.front();
-            at += values[values.size() / 2];
-            highest = std::min(highest, at);
-            lowest = std::max(lowest, at);
-            seen++;
+            line.push_back(line.back() + values[values.size() / 2]);
         }
-        if (seen >= fewestSteps && disagreement < mostDisagreement * seen &&
-            lowest - highest > mostBend)
+        const size_t seen = line.size() - 1;
+        if (seen < fewestSteps || disagreement >= mostDisagreement * static_cast<double>(seen))
+            continue;
+        const double slope = line.back(); // print seldom lies exactly as the paper does
+        for (size_t i = 0; i <= seen; i++)
+            line[i] -= slope * static_cast<double>(i) / static_cast<double>(seen);
+        const auto [highest, lowest] = std::minmax_element(line.begin(), line.end());
+        if (*lowest - *highest > mostBend || std::abs(slope) > mostSlope)
             return false;
     }
     return true;

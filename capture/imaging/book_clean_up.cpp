@@ -68,17 +68,18 @@ cv::Mat SideBands(cv::Size size, float ratio)
     return bands;
 }
 
-// What goes on into the page is no desk.
-void WhitenDarkSides(cv::Mat &picture, float ratio)
+// What is dark at the sides. What goes on into the page is no desk.
+cv::Mat DarkSides(const cv::Mat &picture, float ratio)
 {
     const int depth = static_cast<int>(static_cast<float>(picture.cols) * ratio);
-    cv::Mat dark = DarkestChannel(picture) <= 245;
+    cv::Mat dark = DarkestChannel(picture) <= 245, sides = cv::Mat::zeros(picture.size(), CV_8U);
     cv::dilate(dark, dark, cv::getStructuringElement(cv::MORPH_ELLIPSE, {5, 5}));
     for (const Contour &contour : OuterContours(dark)) {
         const cv::Rect box = cv::boundingRect(contour);
         if ((box.x < 2 || box.br().x >= picture.cols - 2) && box.width <= depth)
-            FillContour(picture, contour, cv::Scalar::all(255));
+            FillContour(sides, contour, 255);
     }
+    return sides;
 }
 
 // The outlines of letters: edges that belong to nothing larger.
@@ -218,6 +219,26 @@ void KeepOnlySpots(cv::Mat &noise, const cv::Mat &evened, int pageEdge, float ra
     }
 }
 
+// A hand that holds the page touches words: only the hand goes.
+void KeepWords(cv::Mat &noise, cv::Mat &content, const cv::Mat &evened, const cv::Mat &letterEdges)
+{
+    constexpr int white = 235, near = 41, leastPaper = 255 / 3; // around a letter
+    constexpr int largestSpot = 48;                             // or strip of the desk
+    for (const Contour &contour : OuterContours(noise)) {
+        const cv::Rect box = cv::boundingRect(contour);
+        if (std::min(box.width, box.height) <= largestSpot)
+            continue;
+        cv::Mat letters, paper, hand = cv::Mat::zeros(box.size(), CV_8U);
+        cv::drawContours(hand, std::vector<Contour>{contour}, 0, 255, cv::FILLED, cv::LINE_8,
+                         cv::noArray(), 0, -box.tl());
+        cv::morphologyEx(letterEdges(box), letters, cv::MORPH_CLOSE, cv::Mat::ones(9, 9, CV_8U));
+        cv::blur(DarkestChannel(evened(box)) >= white, paper, {near, near});
+        letters &= hand & noise(box) & (paper >= leastPaper);
+        noise(box).setTo(0, letters);
+        content(box).setTo(255, letters);
+    }
+}
+
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
 cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
 {
@@ -314,9 +335,11 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
     KeepOnlySpots(noise, picture, pageEdge, ratio);
 
-    WhitenDarkSides(picture, ratio);
+    noise |= DarkSides(picture, ratio);
+    const cv::Mat letterEdges = LetterEdges(picture);
+    KeepWords(noise, content, picture, letterEdges);
     // Letters keep the colours that they were photographed with.
-    original.copyTo(picture, content & LetterEdges(picture) & ~SideBands(picture.size(), ratio));
+    original.copyTo(picture, content & letterEdges & ~SideBands(picture.size(), ratio));
     picture.setTo(cv::Scalar::all(255), WithHalo(noise, content));
 
     RestorePictures(original, picture, pageEdge);

@@ -11,16 +11,16 @@ bool IsColouredAsDesk(const cv::Mat &picture, const cv::Mat &nearSheet, const cv
     constexpr double mostAlike = 0.14;
     constexpr double sameColour = 18; // gray levels
     constexpr size_t samples = 16;
-    cv::Rect box = cv::boundingRect(region);
+    std::vector<cv::Point> places;
+    cv::findNonZero(region, places);
+    if (places.empty())
+        return false;
+    cv::Rect box = cv::boundingRect(places);
     const cv::Size room = box.size() * 3 / 2;
     box = cv::Rect(box.tl() - cv::Point(room), box.size() + room * 2) & cv::Rect({}, region.size());
     cv::Mat around, alike;
     cv::dilate(region(box), around, cv::Mat::ones(7, 7, CV_8U));
     around = ~(around | nearSheet(box));
-    std::vector<cv::Point> places;
-    cv::findNonZero(region, places);
-    if (places.empty())
-        return false;
     double sum = 0;
     for (size_t i = 0; i < samples; i++) {
         const cv::Vec3b colour =

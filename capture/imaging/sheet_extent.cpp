@@ -15,7 +15,6 @@ namespace
 constexpr double leastStep = 18; // gray levels, between a sheet and what lies beside it
 constexpr int beside = 4;        // from an edge to the colours on either side
 constexpr int shortest = 8;      // by which two sides run on
-constexpr double gapCost = 2;
 constexpr int beyondPicture = 40;
 
 bool IsEdge(const cv::Mat &picture, cv::Point2f at, cv::Point2f outwards)
@@ -32,7 +31,7 @@ bool IsEdge(const cv::Mat &picture, cv::Point2f at, cv::Point2f outwards)
     return false;
 }
 
-// A side of a sheet, which may run on beyond one of its ends.
+// A side of a sheet, which may run on beyond its end.
 struct Side
 {
     Side(cv::Point2f from, cv::Point2f to, cv::Point2f other)
@@ -42,42 +41,86 @@ struct Side
             outwards = -outwards;
     }
 
-    void Follow(const cv::Mat &picture)
-    {
-        isOutside = !cv::Rect({}, picture.size()).contains(end);
-        const cv::Rect inside(beside, beside, picture.cols - 2 * beside, picture.rows - 2 * beside);
-        double sum = 0, most = 0;
-        for (int t = 1; sum > most - 20; t++) {
-            const cv::Point2f at = end + way * t;
-            if (!inside.contains(at)) {
-                leavesPicture = length > t - 6;
-                return;
-            }
-            sum += IsEdge(picture, at, outwards) ? 1 : -gapCost;
-            if (sum > most) {
-                most = sum;
-                length = t;
-            }
-        }
-    }
-
     cv::Point2f At(float beyond) const { return end + way * beyond; }
 
     cv::Point2f end, way, outwards;
-    int length = 0; // of what runs on
-    bool leavesPicture = false;
-    bool isOutside = false; // the picture: nothing can be followed
 };
 
-bool IsClearEdge(const cv::Mat &picture, cv::Point2f from, cv::Point2f to)
+// How far two sides run on together beyond their ends.
+struct Extension
 {
-    constexpr double leastClear = 0.75;
-    const cv::Point2f way = (to - from) / cv::norm(to - from);
-    const int length = static_cast<int>(cv::norm(to - from));
-    int clear = 0;
-    for (int t = 0; t < length; t++)
+    int length = 0;
+    bool leavesPicture = false;
+};
+
+Extension Follow(const cv::Mat &picture, const std::array<Side, 2> &sides)
+{
+    constexpr double gapCost = 1, longestGap = 40, leastSeen = 0.6;
+    const cv::Rect inside(beside, beside, picture.cols - 2 * beside, picture.rows - 2 * beside);
+    struct Count
+    {
+        int all = 0, seen = 0;
+    };
+    std::array<Count, 2> counts, best;
+    Extension extension;
+    double sum = 0, most = 0;
+    int t = 1;
+    for (; sum > most - longestGap; t++) {
+        bool isOutside = true;
+        for (size_t i = 0; i < 2; i++) {
+            const cv::Point2f at = sides[i].At(static_cast<float>(t));
+            if (!inside.contains(at))
+                continue;
+            isOutside = false;
+            const bool isEdge = IsEdge(picture, at, sides[i].outwards);
+            sum += isEdge ? 1 : -gapCost;
+            counts[i].all++;
+            counts[i].seen += isEdge;
+        }
+        if (isOutside) {
+            extension.leavesPicture = extension.length > t - 12;
+            break;
+        }
+        if (sum > most) {
+            most = sum;
+            extension.length = t;
+            best = counts;
+        }
+    }
+    for (const Count &count : best)
+        if (count.seen < leastSeen * count.all)
+            return {};
+    return extension;
+}
+
+double ClearPart(const cv::Mat &picture, cv::Point2f from, cv::Point2f to)
+{
+    constexpr float step = 3;
+    const auto length = static_cast<float>(cv::norm(to - from));
+    const cv::Point2f way = (to - from) / length;
+    int clear = 0, all = 0;
+    for (float t = 0; t < length; t += step, all++)
         clear += IsEdge(picture, from + way * t, {way.y, -way.x});
-    return clear >= leastClear * length;
+    return static_cast<double>(clear) / std::max(all, 1);
+}
+
+// Whether there is an edge from side to side at about that distance.
+bool FindEnd(const cv::Mat &picture, const std::array<Side, 2> &sides, int distance,
+             std::array<float, 2> &ends)
+{
+    constexpr int reach = 12;
+    constexpr double leastClear = 0.75;
+    double clearest = leastClear;
+    for (int i = distance - reach; i <= distance + reach; i += 3)
+        for (int j = distance - reach; j <= distance + reach; j += 3) {
+            const auto a = static_cast<float>(i), b = static_cast<float>(j);
+            const double clear = ClearPart(picture, sides[0].At(a), sides[1].At(b));
+            if (clear > clearest) {
+                clearest = clear;
+                ends = {a, b};
+            }
+        }
+    return clearest > leastClear;
 }
 
 bool IsDesk(const cv::Mat &picture, const Sheet &sheet, const std::vector<cv::Point> &gained)
@@ -90,36 +133,23 @@ bool IsDesk(const cv::Mat &picture, const Sheet &sheet, const std::vector<cv::Po
     return IsColouredAsDesk(picture, nearSheet, region);
 }
 
-bool ExtendSide(const cv::Mat &picture, Sheet &sheet, size_t side)
+void ExtendSide(const cv::Mat &picture, Sheet &sheet, size_t side)
 {
     cv::Point2f &a = sheet.corners[side], &b = sheet.corners[(side + 1) % 4];
-    Side atA(sheet.corners[(side + 3) % 4], a, b), atB(sheet.corners[(side + 2) % 4], b, a);
-    atA.Follow(picture);
-    atB.Follow(picture);
-    // Where the picture ends before one of the sides, the other one tells.
-    if (atA.isOutside && atB.isOutside)
-        return false;
-    if (atA.isOutside) {
-        atA.length = atB.length;
-        atA.leavesPicture = atB.leavesPicture;
-    } else if (atB.isOutside) {
-        atB.length = atA.length;
-        atB.leavesPicture = atA.leavesPicture;
-    }
-    if (std::max(atA.length, atB.length) < shortest || atA.leavesPicture != atB.leavesPicture)
-        return false;
-    float beyondA = atA.length, beyondB = atB.length;
-    if (atA.leavesPicture) {
-        beyondA += beyondPicture;
-        beyondB += beyondPicture;
-    } else if (std::min(atA.length, atB.length) < shortest ||
-               !IsClearEdge(picture, atA.At(beyondA), atB.At(beyondB)))
-        return false;
-    if (IsDesk(picture, sheet, {a, b, atB.At(beyondB), atA.At(beyondA)}))
-        return false;
-    a = atA.At(beyondA);
-    b = atB.At(beyondB);
-    return true;
+    const std::array<Side, 2> sides{Side(sheet.corners[(side + 3) % 4], a, b),
+                                    Side(sheet.corners[(side + 2) % 4], b, a)};
+    const Extension extension = Follow(picture, sides);
+    if (extension.length < shortest)
+        return;
+    const auto beyond = static_cast<float>(extension.length + beyondPicture);
+    std::array<float, 2> ends{beyond, beyond};
+    if (!extension.leavesPicture && !FindEnd(picture, sides, extension.length, ends))
+        return;
+    const cv::Point2f newA = sides[0].At(ends[0]), newB = sides[1].At(ends[1]);
+    if (IsDesk(picture, sheet, {a, b, newB, newA}))
+        return;
+    a = newA;
+    b = newB;
 }
 
 } // namespace

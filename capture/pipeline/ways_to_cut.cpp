@@ -28,14 +28,17 @@ bool CutAutomatically(const cv::Mat &frame, const CutRequest &request, std::vect
     return true;
 }
 
+// A rectangle that was dragged off the picture would cut out nothing but white.
 bool CutFixed(const cv::Mat &frame, const CutRequest &request, std::vector<cv::Mat> &pages)
 {
     if (!request.rectangle)
         return false;
     const CutPageRect &rect = *request.rectangle;
-    const cv::Mat page = CCutPage().GetSubImage(
-        frame, cv::RotatedRect({rect.x + rect.width / 2, rect.y + rect.height / 2},
-                               {rect.width, rect.height}, rect.angle));
+    const cv::RotatedRect part({rect.x + rect.width / 2, rect.y + rect.height / 2},
+                               {rect.width, rect.height}, rect.angle);
+    if ((part.boundingRect() & cv::Rect({}, frame.size())).empty())
+        return false;
+    const cv::Mat page = CCutPage().GetSubImage(frame, part);
     if (!page.empty())
         pages.push_back(page);
     return !page.empty();

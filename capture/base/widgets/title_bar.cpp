@@ -259,6 +259,13 @@ void TitleBar::getRestoreInfo(QPoint &position, QSize &size)
     size = m_restoreSize;
 }
 
+// Under Wayland only the desktop moves windows and gives them another size. It ends a program that
+// takes its old size back before it was told to.
+static bool IsPlacedByDesktop()
+{
+    return QGuiApplication::platformName().startsWith("wayland");
+}
+
 void TitleBar::ShowMax()
 {
     m_pParentWindow->showMaximized();
@@ -267,7 +274,7 @@ void TitleBar::ShowMax()
 void TitleBar::ShowRestore()
 {
     m_pParentWindow->showNormal();
-    if (m_restoreSize.isValid())
+    if (m_restoreSize.isValid() && !IsPlacedByDesktop())
         m_pParentWindow->setGeometry(QRect(m_restorePos, m_restoreSize));
 }
 
@@ -392,9 +399,9 @@ void TitleBar::mouseReleaseEvent(QMouseEvent *event)
 
 void TitleBar::Drag(QPoint cursor)
 {
-    // Under Wayland only the desktop can move a window. It also keeps the release to itself.
+    // The desktop then also keeps the release to itself.
     QWindow *window = m_pParentWindow->window()->windowHandle();
-    if (QGuiApplication::platformName().startsWith("wayland") && window) {
+    if (IsPlacedByDesktop() && window) {
         m_bPressed = false;
         window->startSystemMove();
         return;

@@ -268,6 +268,27 @@ TEST(BookTest, LinesAtTheSpineAndColouredPaperAreKept)
     EXPECT_GT(margin[2] - margin[1], 30) << "the paper's colour, up to the edge";
 }
 
+// Its edge is clearer than that of the paper around it.
+TEST(BookTest, TheMarginAroundAPhotographIsPartOfThePage)
+{
+    constexpr int margin = 45;
+    cv::Mat photograph(2000, 1400, CV_8UC3, cv::Scalar(235, 240, 242));
+    photograph(cv::Rect(margin, margin, 1400 - 2 * margin, 2000 - 2 * margin))
+        .setTo(cv::Scalar(140, 60, 20));
+    for (const double curl : {0.004, 0.04}) {
+        SpreadSettings settings = Lying(3);
+        settings.curl = curl;
+        std::vector<cv::Mat> pages;
+        ASSERT_TRUE(CDewarpImage().DewarpImage(
+            PhotographSpread(Print(1, false), photograph, settings), pages, 20, false, false));
+        ASSERT_EQ(pages.size(), 2u);
+        const cv::Mat &page = pages[1];
+        const cv::Mat outer =
+            page.rowRange(page.rows / 3, page.rows / 2).colRange(page.cols - 8, page.cols);
+        EXPECT_GT(cv::mean(outer)[0], 200) << curl;
+    }
+}
+
 // A photograph of mist is as gray and as even as paper in a shadow.
 TEST(BookTest, AGrayPhotographIsNotBleached)
 {

@@ -70,6 +70,9 @@ TEST(Capture, TurnsScalesAndConvertsAsTheRuleAsks)
          {200, 100},
          {150, 50}},
         {{{"FileType", 4}, {"SetCutPageType", 9}}, {640, 480}, {600, 240}}, // can't be cut: kept
+        {{{"SetCutPageType", 2}, {"CutRect", QJsonArray{-300, 50, 200, 100, 0}}}, // off the picture
+         {640, 480},
+         {600, 240}},
     };
     TaskRunner runner;
     for (const Case &c : cases) {

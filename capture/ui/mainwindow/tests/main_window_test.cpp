@@ -18,6 +18,7 @@
 #include <QTest>
 #include <QToolButton>
 #include <gmock/gmock.h>
+#include <opencv2/imgcodecs.hpp>
 
 using testing::ElementsAre;
 
@@ -267,6 +268,26 @@ TEST_F(MainWindow, NumbersPagesInTheOrderInWhichTheyWerePressed)
     for (const QString &file : pages->GetAllSelectedFileName())
         folders.append(QFileInfo(file).dir().dirName());
     EXPECT_THAT(folders, ElementsAre("pages", "book", "quick"));
+}
+
+// A large book takes longer than the operator's way from one button to the next.
+TEST_F(MainWindow, MergesAlsoThePageThatIsStillInTheMaking)
+{
+    SimulatedCamera &camera = PlugIn();
+    camera.Show(DeskScene::Book);
+    Store(Config());
+    OpenWindow();
+    QJsonObject book = Rule(In("book"));
+    book["SetCutPageType"] = 3;
+    window->on_rulesChanged(book);
+    user.text = In("book.bmp");
+    ASSERT_TRUE(cv::imwrite(user.text.toStdString(), camera.Picture(5184, 3888)));
+    QTest::qWait(kSpacing);
+    window->on_setFileAsImageInput();
+    QTest::qWait(kSpacing);
+    window->on_mergeTB(); // takes two pictures, no more and no less
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 60000));
+    EXPECT_THAT(user.messages, ElementsAre());
 }
 
 // Both go into one folder, under running numbers.
