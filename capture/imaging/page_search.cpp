@@ -285,7 +285,7 @@ std::vector<cv::RotatedRect> FindOutlinedPages(const cv::Mat &source,
             const cv::RotatedRect page = ToSourcePixels(
                 CCutPage().CompareRect(cv::boundingRect(candidate), MinAreaRect(candidate)),
                 settings.scale, settings.kernelSize);
-            if (Agreement(map, page) >= leastAgreement)
+            if (Agreement(map, page) >= std::max(leastAgreement, map.Share()))
                 pages.push_back(page);
         }
     return pages;

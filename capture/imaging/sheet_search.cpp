@@ -120,7 +120,7 @@ void ChooseMapped(const std::vector<SheetGrid> &grids, const PageMap &map, Sheet
     const double needed = best.score > 0 ? agreement(best) + muchBetter : leastAlone;
     if (agreement(mapped) > std::max(needed, map.Share() + betterThanAll))
         best = mapped;
-    else if (agreement(best) < leastAgreement)
+    else if (agreement(best) < std::max(leastAgreement, map.Share()))
         best = {};
 }
 
@@ -169,7 +169,10 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
     for (Sheet &sheet : sheets)
         Refine(sheet, finder);
     if (!sheets.empty()) {
-        ExtendBeyondPrint(clean, sheets.front());
+        Sheet extended = sheets.front();
+        ExtendBeyondPrint(clean, extended);
+        if (map.Agreement(extended.corners) > map.Agreement(sheets.front().corners) - 0.1)
+            sheets.front() = extended;
         sheets.front().overhangs = FindOverhangs(clean, sheets.front());
     }
     return sheets;
