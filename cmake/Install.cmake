@@ -50,9 +50,18 @@ if(VIDORRA_DIDU)
     if(NOT set STREQUAL aarch64)
         set(set x86_64)
     endif()
-    set(kit KeyLink TokenCrypt VaultFs TokenBridge VaultBridge StashFs ZNSKFInterface_${set})
+    set(kit KeyLink TokenCrypt VaultFs StashFs ZNSKFInterface_${set})
     set_target_properties(${kit} PROPERTIES INSTALL_RPATH "$ORIGIN") # wherever people put them
     install(TARGETS ${kit} DESTINATION ${CMAKE_INSTALL_LIBDIR})
+    # What the Java classes load lies in a folder of its own, since the libraries of older keys have
+    # natives in their aarch64 sets only.
+    set(stash StashFs)
+    if(TARGET StashFsWithJava)
+        set(stash StashFsWithJava)
+    endif()
+    set_target_properties(TokenBridge VaultBridge PROPERTIES INSTALL_RPATH "$ORIGIN/..")
+    install(TARGETS TokenBridge VaultBridge ${stash} ZNSKFInterface_aarch64
+        DESTINATION ${CMAKE_INSTALL_LIBDIR}/jni)
     install(FILES $<TARGET_PROPERTY:didu_jar,JAR_FILE> $<TARGET_PROPERTY:stashfs_jar,JAR_FILE>
         $<TARGET_PROPERTY:legacykey_jar,JAR_FILE> DESTINATION ${CMAKE_INSTALL_DATADIR}/java)
     install(FILES didu/legacy/legacykey.example.ini DESTINATION ${CMAKE_INSTALL_DOCDIR})

@@ -2,6 +2,7 @@
 // every place of the paper from straight above.
 
 #include "capture/imaging/book_check.h"
+#include "capture/imaging/book_gutter.h"
 #include "capture/imaging/book_search.h"
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/flat_grid.h"
@@ -55,7 +56,7 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
         return false;
     cv::Mat flat = grid.Flatten(source, columns);
     if (book.hasSpine) {
-        pageEdge = grid.ColumnOf(0) - trim;
+        pageEdge = FindSeam(flat, grid.ColumnOf(0) - trim);
         LightenGutter(flat, pageEdge);
     }
     destination = flat;

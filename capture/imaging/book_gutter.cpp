@@ -64,4 +64,24 @@ int FindGutter(const cv::Mat &flat, int supposed)
     return above + below < 2 * leastInMargins ? -1 : band.start + distance + column;
 }
 
+int FindSeam(const cv::Mat &flat, int supposed)
+{
+    constexpr double near = 0.008; // of the book's width: so exactly its shape is known
+    constexpr int beside = 4, clear = 20; // pixels and gray levels
+    constexpr size_t mostUnclear = blocks / 4;
+    const int reach = cvRound(near * flat.cols);
+    const cv::Range band(supposed - reach - beside, supposed + reach + beside + 1);
+    if (band.start < 0 || band.end > flat.cols || flat.rows < blocks)
+        return supposed;
+    cv::Mat colours, steps;
+    cv::resize(flat.colRange(band), colours, {band.size(), blocks}, 0, 0, cv::INTER_AREA);
+    cv::absdiff(colours.colRange(0, band.size() - 2 * beside),
+                colours.colRange(2 * beside, band.size()), steps);
+    cv::sort(BrightestChannel(steps), steps, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+    double highest = 0;
+    cv::Point at;
+    cv::minMaxLoc(steps.row(mostUnclear), nullptr, &highest, nullptr, &at);
+    return highest < clear ? supposed : band.start + beside + at.x;
+}
+
 } // namespace pagecam

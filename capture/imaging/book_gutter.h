@@ -9,4 +9,8 @@ namespace pagecam
 // it, from top to bottom. -1 when there is none near the supposed one.
 int FindGutter(const cv::Mat &flat, int supposed);
 
+// Where exactly one page ends and the other begins, when they look different from top to bottom.
+// The supposed column when they don't.
+int FindSeam(const cv::Mat &flat, int supposed);
+
 } // namespace pagecam

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <functional>
 #include <iterator>
+#include <optional>
 #include <tuple>
 
 namespace pagecam
@@ -86,60 +87,77 @@ BookShape FitToRegion(const BookOutline &outline)
     return fit.Shape();
 }
 
-void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
+void PullToEdges(BookFit &fit, const std::vector<RimPlace> &places, const SurfaceSteps &steps,
+                 int reach)
 {
-    for (const RimPlace &place : fit.Outline()) {
+    for (const RimPlace &place : places) {
         const SurfaceSteps::Step edge = steps.FindHighest(place.at, place.outwards, reach);
         if (edge.height > 0)
             fit.PullRim(place, edge.offset, Belief(edge.offset, std::max(1.0, reach / 4.0)));
     }
 }
 
-// Whether a clear edge runs beyond a whole side of the outline, everywhere at one distance.
-bool FindOuterEdge(const SurfaceSteps &steps, const std::vector<RimPlace> &side, int farthest,
-                   int &distance)
+// The straight line on which most of the distances from a side of the outline lie; along the side,
+// at equal steps. Empty when it isn't nearly all of them.
+std::vector<double> LineThrough(const std::vector<std::optional<int>> &distances)
 {
-    constexpr int nearest = 4, alike = 2, clear = 35; // pixels, pixels and gray levels
-    constexpr double wholeSide = 0.85;
-    const int reach = (farthest - nearest) / 2, middle = nearest + reach;
-    std::vector<int> distances;
-    for (const RimPlace &place : side) {
-        const SurfaceSteps::Step edge =
-            steps.FindHighest(place.at + place.outwards * middle, place.outwards, reach);
-        if (edge.height >= clear)
-            distances.push_back(middle + edge.offset);
-    }
-    const double enough = wholeSide * static_cast<double>(side.size());
-    if (distances.empty() || static_cast<double>(distances.size()) < enough)
-        return false;
-    std::nth_element(distances.begin(), distances.begin() + distances.size() / 2, distances.end());
-    distance = distances[distances.size() / 2];
-    const auto agree = std::count_if(distances.begin(), distances.end(), [&](int other) {
-        return std::abs(other - distance) <= alike;
-    });
-    return static_cast<double>(agree) >= enough;
+    constexpr double alike = 1.5, nearlyAll = 0.85; // pixels
+    const size_t count = distances.size();
+    size_t most = static_cast<size_t>(nearlyAll * static_cast<double>(count));
+    std::vector<double> best;
+    for (size_t i = 0; i < count; i++)
+        for (size_t k = i + count / 2; k < count; k++) {
+            if (!distances[i] || !distances[k])
+                continue;
+            const double slope = (*distances[k] - *distances[i]) / static_cast<double>(k - i);
+            std::vector<double> line;
+            size_t agree = 0;
+            for (size_t at = 0; at < count; at++) {
+                line.push_back(*distances[i] +
+                               slope * (static_cast<double>(at) - static_cast<double>(i)));
+                agree += distances[at] && std::abs(*distances[at] - line[at]) <= alike;
+            }
+            if (agree > most) {
+                most = agree;
+                best = line;
+            }
+        }
+    return best;
 }
 
-// A photograph's edge is often clearer than that of the thin white margin around it: where there is
-// another one further out, the paper ends there. False when there is none.
+// A photograph's edge is often clearer than that of the thin white margin around it: where another
+// one runs further out along a whole side of a page, the paper ends there. False when there is
+// none.
 bool PullToOuterEdges(BookFit &fit, const SurfaceSteps &steps, int farthest)
 {
+    constexpr int near = 2, clear = 35; // pixels and gray levels
+    constexpr double further = 3.5;
+    using Side = std::function<bool(const RimPlace &)>;
+    const Side sides[] = {[](const RimPlace &place) { return place.along == -1; },
+                          [](const RimPlace &place) { return place.along == 1; },
+                          [](const RimPlace &place) { return place.down == 0 && place.along < 0; },
+                          [](const RimPlace &place) { return place.down == 0 && place.along > 0; },
+                          [](const RimPlace &place) { return place.down == 1 && place.along < 0; },
+                          [](const RimPlace &place) { return place.down == 1 && place.along > 0; }};
     const std::vector<RimPlace> outline = fit.Outline();
-    const std::function<bool(const RimPlace &)> sides[] = {
-        [](const RimPlace &place) { return place.along == -1; },
-        [](const RimPlace &place) { return place.along == 1; },
-        [](const RimPlace &place) { return place.down == 0; },
-        [](const RimPlace &place) { return place.down == 1; }};
     bool wasFound = false;
-    for (const auto &isOnSide : sides) {
+    for (const Side &isOnSide : sides) {
         std::vector<RimPlace> side;
         std::copy_if(outline.begin(), outline.end(), std::back_inserter(side), isOnSide);
-        int distance = 0;
-        if (!FindOuterEdge(steps, side, farthest, distance))
+        std::vector<std::optional<int>> distances;
+        for (const RimPlace &place : side) {
+            const SurfaceSteps::Step edge =
+                steps.FindOutermost(place.at, place.outwards, {-near, farthest}, clear);
+            distances.push_back(edge.height > 0 ? std::optional(edge.offset) : std::nullopt);
+        }
+        const std::vector<double> line = LineThrough(distances);
+        if (line.empty() || std::max(line.front(), line.back()) < further) {
+            PullToEdges(fit, side, steps, near);
             continue;
+        }
         wasFound = true;
-        for (const RimPlace &place : side)
-            fit.PullRim(place, distance, 1);
+        for (size_t i = 0; i < side.size(); i++)
+            fit.PullRim(side[i], line[i], 1);
     }
     return wasFound;
 }
@@ -174,17 +192,19 @@ FoundBook FitToEdges(const cv::Mat &small, const BookShape &start)
          {std::tuple(0.012, 4, 5), std::tuple(0.01, 3, 2), std::tuple(0.006, 2, 4)}) {
         const SurfaceSteps steps(small, band);
         for (int round = 0; round < rounds; round++) {
-            PullToEdges(fit, steps, std::max(2, cvRound(reach * small.cols)));
+            PullToEdges(fit, fit.Outline(), steps, std::max(2, cvRound(reach * small.cols)));
             fit.Step();
         }
     }
     constexpr double farthest = 0.025; // a margin outside a photograph
     const SurfaceSteps steps(small, 2);
-    if (PullToOuterEdges(fit, steps, cvRound(farthest * small.cols)))
-        for (const int reach : {2, 3, 3, 3, 3}) {
-            PullToEdges(fit, steps, reach);
+    if (PullToOuterEdges(fit, steps, cvRound(farthest * small.cols))) {
+        fit.Step();
+        for (int round = 0; round < 4; round++) {
+            PullToEdges(fit, fit.Outline(), steps, 3);
             fit.Step();
         }
+    }
     return Judge(fit, small);
 }
 
@@ -192,7 +212,7 @@ FoundBook FitToEdges(const cv::Mat &small, const BookShape &start)
 // there may be the grain of the desk.
 bool IsBetter(const FoundBook &book, const FoundBook &other)
 {
-    constexpr double wellSupported = 0.85, muchLarger = 1.4;
+    constexpr double wellSupported = 0.75, muchLarger = 1.4;
     const double size = AreaOf(book.shape) / std::max(1e-9, AreaOf(other.shape));
     if (std::min(book.support, other.support) > wellSupported &&
         (size > muchLarger || size < 1 / muchLarger))
@@ -229,7 +249,7 @@ void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book
         const double right = (gutter - supposed) * small.cols / (scale * photograph.cols);
         fit.PullSpine(right, spineWeight * Belief(right, spineSpread));
     }
-    PullToEdges(fit, SurfaceSteps(small, 2), 4);
+    PullToEdges(fit, fit.Outline(), SurfaceSteps(small, 2), 4);
     fit.Step();
     book.shape = fit.Shape();
     book.hasSpine = gutter >= 0 || RisesFromSpine(book.shape);

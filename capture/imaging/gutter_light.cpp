@@ -57,6 +57,7 @@ bool Agree(std::vector<std::pair<float, float>> rows)
 std::vector<float> GrowthOfLight(const cv::Mat &light)
 {
     constexpr int reach = 4, reachOnPaper = 2, brightest = 3;
+    constexpr float sudden = 0.05f;
     std::vector<float> growth, slow;
     std::vector<int> reaches;
     for (int x = 1; x < light.cols; x++) {
@@ -67,10 +68,14 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
         }
         reaches.push_back(Agree(rows) ? reachOnPaper : reach);
         std::nth_element(rows.begin(), rows.begin() + brightest - 1, rows.end());
-        std::vector<float> paper;
+        std::vector<float> paper, all;
+        for (const auto &row : rows)
+            all.push_back(row.second);
         for (int i = 0; i < brightest; i++)
             paper.push_back(rows[static_cast<size_t>(i)].second);
-        growth.push_back(MedianOf(paper));
+        const float ofPaper = MedianOf(paper), ofMost = MedianOf(all);
+        const bool differ = std::abs(ofPaper - ofMost) > sudden;
+        growth.push_back(differ && std::abs(ofMost) < std::abs(ofPaper) ? ofMost : ofPaper);
     }
     const int count = static_cast<int>(growth.size());
     for (int x = 0; x < count; x++) {

@@ -25,10 +25,31 @@ SurfaceSteps::Step SurfaceSteps::FindHighest(cv::Point2d from, cv::Point2d towar
     return highest.height > least ? highest : Step();
 }
 
+SurfaceSteps::Step SurfaceSteps::FindOutermost(cv::Point2d from, cv::Point2d towards,
+                                               cv::Range reach, int height) const
+{
+    Step outermost;
+    for (int offset = reach.end; offset >= reach.start; offset--) {
+        const int here = FallAt(from + towards * offset, towards);
+        if (here >= height && here > outermost.height)
+            outermost = {here, offset};
+        else if (outermost.height > 0)
+            break;
+    }
+    return outermost;
+}
+
 int SurfaceSteps::HeightAt(cv::Point2d at, cv::Point2d across) const
 {
     const cv::Vec3b a = ColourAt(at + across * m_band), b = ColourAt(at - across * m_band);
     return std::max({std::abs(a[0] - b[0]), std::abs(a[1] - b[1]), std::abs(a[2] - b[2])});
+}
+
+int SurfaceSteps::FallAt(cv::Point2d at, cv::Point2d across) const
+{
+    const cv::Vec3b behind = ColourAt(at + across * m_band),
+                    before = ColourAt(at - across * m_band);
+    return std::max({before[0] - behind[0], before[1] - behind[1], before[2] - behind[2]});
 }
 
 cv::Vec3b SurfaceSteps::ColourAt(cv::Point2d at) const

@@ -1,7 +1,9 @@
 #include "capture/pipeline/failure_text.h"
 
 #include <QCoreApplication>
+#include <QFileInfo>
 #include <cerrno>
+#include <opencv2/imgcodecs.hpp>
 
 QString FailureText(int error)
 {
@@ -17,4 +19,13 @@ QString FailureText(int error)
     default:
         return QString();
     }
+}
+
+QString UnreadablePictureText(const QStringList &files)
+{
+    for (const QString &file : files)
+        if (!cv::haveImageReader(file.toUtf8().toStdString()))
+            return QCoreApplication::translate("FailureText", "This picture can't be read: %1")
+                .arg(QFileInfo(file).fileName());
+    return QString();
 }

@@ -26,6 +26,8 @@ bool MergeTask::Run(OnePicture &result) const
             return true;
         }
         result.strFile = FailureText(errno);
+        if (result.strFile.isEmpty())
+            result.strFile = UnreadablePictureText(m_order.sources);
         if (!PathIsTaken(name.Path())) // else another program was quicker
             return false;
     }

@@ -9,6 +9,7 @@
 #include "capture/ui/last_act.h"
 #include "capture/ui/mainwindow/main_window.h"
 #include "capture/ui/quit_signals.h"
+#include "capture/ui/screen_room.h"
 
 #include <QApplication>
 #include <QDir>
@@ -64,7 +65,7 @@ int main(int argc, char **argv)
     // On a screen of double density everything is drawn twice as fine, not half as large.
     QApplication::setAttribute(Qt::AA_EnableHighDpiScaling);
     QApplication::setAttribute(Qt::AA_UseHighDpiPixmaps);
-    QApplication application(argc, argv);
+    const std::unique_ptr<QApplication> application = MakeApplication(argc, argv);
     // Plugins come from the program's own folder, never from wherever it was started.
     QDir::setCurrent(QCoreApplication::applicationDirPath());
     if (QDir(kSystemPlugins).exists())
@@ -83,11 +84,11 @@ int main(int argc, char **argv)
     if (!v4InitLog())
         LogWarning("init log failed");
     SetBarcodeLogFolder((AppTempDir() + "/log").toStdString());
-    SetQss(application);
+    SetQss(*application);
     MakeNecessaryPath();
     CleanAllTempDirContent();
     // For message boxes, which have no window of their own to take it from.
-    application.setWindowIcon(QIcon(GetTitleIconFile(g_iDeviceBrand, g_bNoBrandInfo)));
+    application->setWindowIcon(QIcon(GetTitleIconFile(g_iDeviceBrand, g_bNoBrandInfo)));
 
     QSplashScreen splash(QPixmap(SkinValue("splash")));
     int code;

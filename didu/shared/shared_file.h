@@ -9,7 +9,12 @@
 // be had.
 int OpenSharedFile(const std::string &name, const std::function<bool(int file)> &prepare);
 
+// Where a key is issued, thousands pass between two restarts, and each leaves a line of 20 to 60
+// bytes.
+constexpr int kLongestSharedText = 1 << 20;
+
 // Hands over the text of a shared file and adds to its end what comes back, while no other program
-// can do so. False when the file can't be read or written.
+// can do so. False when the file can't be read or written, or
+// is longer than that.
 bool UpdateSharedText(const std::string &name,
                       const std::function<std::string(const std::string &text)> &addition);

@@ -18,7 +18,6 @@ namespace
 const char *const kFolders[] = {"/run/lock/", "/dev/shm/"};
 constexpr int kOpenTries = 5;
 constexpr int kLockTries = 250; // 20 ms apart
-constexpr off_t kLongestText = 65536;
 
 class File
 {
@@ -87,10 +86,17 @@ bool Lock(int file)
 bool ReadText(int file, std::string &text)
 {
     struct stat status;
-    if (fstat(file, &status) != 0 || status.st_size > kLongestText)
+    if (fstat(file, &status) != 0 || status.st_size > kLongestSharedText)
         return false;
     text.resize(status.st_size);
     return pread(file, text.data(), text.size(), 0) == status.st_size;
+}
+
+// A full folder refuses a file at once, instead of its first line.
+bool ReserveRoom(int file)
+{
+    constexpr off_t kFirstLines = 4096;
+    return fallocate(file, FALLOC_FL_KEEP_SIZE, 0, kFirstLines) == 0 || errno == EOPNOTSUPP;
 }
 
 } // namespace
@@ -114,7 +120,7 @@ int OpenSharedFile(const std::string &name, const std::function<bool(int file)> 
 bool UpdateSharedText(const std::string &name,
                       const std::function<std::string(const std::string &text)> &addition)
 {
-    const File file(OpenSharedFile(name, [](int) { return true; }));
+    const File file(OpenSharedFile(name, ReserveRoom));
     std::string text;
     if (file.Get() < 0 || !Lock(file.Get()) || !ReadText(file.Get(), text))
         return false;

@@ -9,7 +9,6 @@ namespace
 {
 
 constexpr DWORD kLongestWaitMs = 5000;
-constexpr DWORD kLongestText = 65536;
 
 std::wstring SharedFolder()
 {
@@ -18,14 +17,24 @@ std::wstring SharedFolder()
     return length > 0 && length < MAX_PATH ? std::wstring(folder) + L"\\didu\\" : L"";
 }
 
-std::string ReadText(HANDLE file)
+bool ReadText(HANDLE file, std::string &text)
 {
-    std::string text(kLongestText, '\0');
+    LARGE_INTEGER size;
+    if (!GetFileSizeEx(file, &size) || size.QuadPart > kLongestSharedText)
+        return false;
+    text.resize(static_cast<size_t>(size.QuadPart));
+    const auto wanted = static_cast<DWORD>(text.size());
     DWORD length = 0;
-    if (!ReadFile(file, text.data(), kLongestText, &length, nullptr))
-        length = 0;
-    text.resize(length);
-    return text;
+    return ReadFile(file, text.data(), wanted, &length, nullptr) && length == wanted;
+}
+
+// The file stands at its end, where more is written.
+bool Add(HANDLE file, const std::string &more)
+{
+    const auto wanted = static_cast<DWORD>(more.size());
+    DWORD length = 0;
+    return more.empty() ||
+           (WriteFile(file, more.data(), wanted, &length, nullptr) && length == wanted);
 }
 
 } // namespace
@@ -68,12 +77,8 @@ bool UpdateSharedText(const std::string &name,
     const DWORD locked = WaitForSingleObject(mutex.Get(), kLongestWaitMs);
     if (locked != WAIT_OBJECT_0 && locked != WAIT_ABANDONED)
         return false;
-    const std::string more = addition(ReadText(file.Get()));
-    DWORD written = 0;
-    const bool done =
-        more.empty() ||
-        (WriteFile(file.Get(), more.data(), static_cast<DWORD>(more.size()), &written, nullptr) &&
-         written == more.size());
+    std::string text;
+    const bool done = ReadText(file.Get(), text) && Add(file.Get(), addition(text));
     ReleaseMutex(mutex.Get());
     return done;
 }

@@ -4,7 +4,7 @@
 /* The interface of GM/T 0016 to the newer security keys (library TokenCrypt). Every function
  * returns a SAR_ code, SKF_GetErrorString excepted. Where a function fills a buffer, a null buffer
  * asks for the length alone. Handles die with their connection: after SAR_DEVICE_REMOVED connect
- * again.
+ * again. So does a process that was forked off: it connects, opens and logs in for itself.
  *
  * Environment: with DIDU_LOG=1 (or 2, for more) every command is told on standard error, without
  * its data. DIDU_LOCK_TIMEOUT_MS is how long a call waits for other programs, 30000 unless it is

@@ -4,6 +4,7 @@
 #include "didu/transport/arbiter.h"
 
 #include <algorithm>
+#include <new>
 
 namespace
 {
@@ -54,7 +55,7 @@ constexpr uint32_t kLostState[] = {SAR_INVALIDHANDLEERR, SAR_USER_NOT_LOGGED_IN,
 
 uint32_t arb_enter(msc_handle *transport, uint16_t code, const uint8_t *payload,
                    size_t payloadLength, int32_t timeoutMs)
-{
+try {
     std::shared_ptr<Transport> key = Transport::Find(transport);
     if (!key)
         return transport ? SAR_DEVICE_REMOVED : SAR_FAIL; // closed meanwhile: its key has gone
@@ -64,16 +65,18 @@ uint32_t arb_enter(msc_handle *transport, uint16_t code, const uint8_t *payload,
         return SAR_OK;
     }
     const KeyCommand command{code, payload, payload ? payloadLength : 0};
-    std::string application = ApplicationWithin(transport);
+    const std::string application = ApplicationWithin(transport);
+    std::string within =
+        code == skf_commands::kOpenApplication ? KeySession::NameIn(command) : application;
+    t_held.reserve(t_held.size() + 1); // nothing may fail once the key is ours
     const uint32_t result = HasKey(*arbiter)
                                 ? arbiter->Prepare(transport, *key, command, application, timeoutMs)
                                 : arbiter->Enter(transport, *key, command, application, timeoutMs);
-    if (result != SAR_OK)
-        return result;
-    if (code == skf_commands::kOpenApplication)
-        application = KeySession::NameIn(command);
-    t_held.push_back({transport, std::move(key), std::move(arbiter), std::move(application)});
-    return SAR_OK;
+    if (result == SAR_OK)
+        t_held.push_back({transport, std::move(key), std::move(arbiter), std::move(within)});
+    return result;
+} catch (const std::bad_alloc &) {
+    return SAR_MEMORYERR;
 }
 
 void arb_exit(msc_handle *transport, uint16_t code, const uint8_t *payload, size_t payloadLength,
@@ -84,8 +87,12 @@ void arb_exit(msc_handle *transport, uint16_t code, const uint8_t *payload, size
         return;
     const Held held = std::move(*found);
     t_held.erase(t_held.begin() + (found - t_held.data()));
-    held.arbiter->Note(transport, *held.key, {code, payload, payload ? payloadLength : 0}, result,
-                       ApplicationWithin(transport));
+    try {
+        held.arbiter->Note(transport, *held.key, {code, payload, payload ? payloadLength : 0},
+                           result, ApplicationWithin(transport));
+    } catch (const std::bad_alloc &) {
+        held.arbiter->Forget();
+    }
     if (!HasKey(*held.arbiter))
         held.arbiter->Leave();
 }

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <map>
+#include <new>
 
 namespace
 {
@@ -160,7 +161,11 @@ uint32_t KeyArbiter::Enter(msc_handle *handle, Transport &key, const KeyCommand 
 {
     if (const uint32_t result = LockWhenFree(Clock::now() + m_patience))
         return result;
-    const uint32_t result = Prepare(handle, key, command, application, timeoutMs);
+    uint32_t result = SAR_MEMORYERR;
+    try {
+        result = Prepare(handle, key, command, application, timeoutMs);
+    } catch (const std::bad_alloc &) {
+    }
     if (result != SAR_OK)
         m_block.Unlock();
     return result;

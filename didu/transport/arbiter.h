@@ -26,6 +26,7 @@ public:
                      const std::string &application, int32_t timeoutMs);
     void Note(msc_handle *handle, Transport &key, const KeyCommand &command, uint32_t result,
               const std::string &application);
+    void Forget() { m_session.Forget(); } // nobody could note what a command did: log in anew
     void Leave();
 
     // Their caller may have the key already. The nonce is null when the key has none.

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 namespace
 {
@@ -74,11 +75,13 @@ bool ListKeys(std::vector<msc_device_entry> &entries)
 }
 
 int msc_enumerate(msc_device_entry *entries, int capacity)
-{
+try {
     std::vector<msc_device_entry> found;
     if (!entries || capacity < 0 || !ListKeys(found))
         return -1;
     const size_t count = std::min(found.size(), static_cast<size_t>(capacity));
     std::copy_n(found.begin(), count, entries);
     return static_cast<int>(count);
+} catch (const std::bad_alloc &) {
+    return -1;
 }

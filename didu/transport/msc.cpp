@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 namespace
 {
@@ -107,7 +108,7 @@ int msc_check_boot_nonce(msc_handle *handle, const uint8_t *nonce)
 }
 
 msc_handle *msc_open(const char *path)
-{
+try {
     std::unique_ptr<ScsiDevice> device = ScsiDevice::Open(path);
     if (!device)
         return nullptr;
@@ -118,6 +119,8 @@ msc_handle *msc_open(const char *path)
         if (transport->Path() == key.path)
             transport->SetDeviceKey(key.naming_key);
     return Transport::Register(std::move(transport));
+} catch (const std::bad_alloc &) {
+    return nullptr;
 }
 
 void msc_close(msc_handle *handle)

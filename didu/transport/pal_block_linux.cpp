@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <ctime>
+#include <fcntl.h>
 #include <new>
 #include <pthread.h>
 #include <sys/mman.h>
@@ -44,7 +45,8 @@ void *Map(int file)
 
 bool PrepareBlock(int file)
 {
-    void *memory = ftruncate(file, sizeof(Layout)) == 0 ? Map(file) : nullptr;
+    // Its room is taken at once: a write to mapped memory that has none ends the program.
+    void *memory = posix_fallocate(file, 0, sizeof(Layout)) == 0 ? Map(file) : nullptr;
     if (!memory)
         return false;
     auto *layout = new (memory) Layout{};

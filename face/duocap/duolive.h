@@ -13,7 +13,9 @@ enum DuoLiveError
     FCD_NO_CAPTURE = -101,
 };
 
+#ifdef __cplusplus
 extern "C" {
+#endif
 
 int fcd_init_capture(const char *name, int mode, int language);
 int fcd_open_camera(void *window1, void *window2, int camera1, int camera2);
@@ -23,8 +25,11 @@ int fcd_start_capture_picture_m(int imageMode, int seconds, char **picture1, int
                                 char **picture2, int *size2, int *faceData);
 int fcd_start_capture_picture_p(int imageMode, int seconds, const char *path1, const char *path2,
                                 int *faceData);
-int fcd_stop_capture_force();
-int fcd_close_camera();
-int fcd_uninit_capture();
+int fcd_stop_capture_force(void);
+int fcd_close_camera(void);
+int fcd_uninit_capture(void);
 int fcd_list_camera_device(char *list, int size);
+
+#ifdef __cplusplus
 }
+#endif

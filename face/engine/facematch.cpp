@@ -9,6 +9,7 @@
 #include <cmath>
 #include <cstring>
 #include <mutex>
+#include <opencv2/imgcodecs.hpp>
 
 namespace
 {
@@ -17,11 +18,30 @@ constexpr int kSmallestKnownFace = 12;
 
 // The cosine at which two features of length 1 are as far apart as those of one person may be.
 constexpr float kLikenessAtLimit = 1 - kSamePerson * kSamePerson / 2;
-static_assert(kSamePersonLikeness > kLikenessAtLimit - 1e-4F &&
-              kSamePersonLikeness < kLikenessAtLimit + 1e-4F);
+static_assert(FR_SAME_PERSON_LIKENESS > kLikenessAtLimit - 1e-4F &&
+              FR_SAME_PERSON_LIKENESS < kLikenessAtLimit + 1e-4F);
 
 std::mutex g_lock; // the detector serves one call at a time
 std::unique_ptr<FaceEngine> g_engine;
+
+// Ends the engine before what it stands on: the call that another thread is in when the program
+// ends is finished, and later ones find no engine.
+struct EngineEnd
+{
+    ~EngineEnd()
+    {
+        const std::lock_guard<std::mutex> lock(g_lock);
+        g_engine.reset();
+    }
+};
+
+// Has OpenCV begin all that it ends by itself.
+void WarmUp(FaceEngine &engine)
+{
+    std::vector<unsigned char> picture;
+    cv::imencode(".bmp", cv::Mat::zeros(64, 64, CV_8UC3), picture);
+    engine.FindFaces(DecodePicture(picture.data(), int(picture.size())));
+}
 
 template <typename Call>
 int Guarded(const char *function, const Call &call)
@@ -109,6 +129,9 @@ int FRInitAL()
         const std::string folder = CFilePro::GetCurrentFolder();
         g_engine = FaceEngine::Load(folder);
         const int result = g_engine ? 0 : int(FR_NO_MODELS);
+        if (g_engine)
+            WarmUp(*g_engine);
+        static const EngineEnd end;
         YV_LOG("[FRInitAL]folder=%s, result=%d", folder.c_str(), result);
         return result;
     });

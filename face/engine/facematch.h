@@ -22,12 +22,14 @@ enum FaceError
 // Two faces whose likeness is at least this are of the same person. Of pairs of different people
 // about one in 500 reaches it; more when both are seen from the side, so faces should look towards
 // the camera.
-constexpr float kSamePersonLikeness = 0.55F;
+#define FR_SAME_PERSON_LIKENESS 0.55F
 
+#ifdef __cplusplus
 extern "C" {
+#endif
 
-int FRInitAL();
-int FRUnInitAL();
+int FRInitAL(void);
+int FRUnInitAL(void);
 
 // Writes a text that ends with a zero, with at most that many bytes, as
 //     {"hasface":"1","faceRect":[{"x":"10","y":"20","width":"50","height":"60"}]}
@@ -37,12 +39,12 @@ int FRDetection(unsigned char *picture, int size, unsigned char *reply, int repl
 
 // A feature has GetFeatureLength bytes. It is that of the best face, or of the one in the
 // rectangle.
-int GetFeatureLength();
+int GetFeatureLength(void);
 int GetFeaturesFromFile(unsigned char *picture, int size, unsigned char *feature);
 int GetFeaturesFromFileWithRect(unsigned char *picture, int size, unsigned char *feature, int x,
                                 int y, int width, int height);
 
-// A likeness from 0 to 1; see kSamePersonLikeness.
+// A likeness from 0 to 1; see FR_SAME_PERSON_LIKENESS.
 int GetFeatureSimilarity(unsigned char *feature1, unsigned char *feature2, float *score);
 int GetSimilarity(unsigned char *picture1, int size1, unsigned char *picture2, int size2,
                   float *score);
@@ -52,4 +54,7 @@ int GetSimilarity(unsigned char *picture1, int size1, unsigned char *picture2, i
 // nearest to the middle (1).
 int FRSetDetectionPara(int minFaceSize, float minFaceRatio, int bestFacePolicy);
 int FRSetDetectionType(int type); // 0: the only one
+
+#ifdef __cplusplus
 }
+#endif

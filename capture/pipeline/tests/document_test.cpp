@@ -218,9 +218,11 @@ TEST(Merge, FailsWholeOrNotAtAll)
     };
     TaskRunner runner(1);
     for (const char *bad : {"missing.jpg", "garbage.jpg", "empty.jpg", "missing.png"})
-        for (Kind kind : {TOP_BOTTOM, LEFT_RIGHT, PDF, TIF, OFD})
-            EXPECT_FALSE(runner.Merge(MergeRule(kind, folder, {"a.jpg", bad})).first)
-                << kind << " " << bad;
+        for (Kind kind : {TOP_BOTTOM, LEFT_RIGHT, PDF, TIF, OFD}) {
+            const auto [merged, data] = runner.Merge(MergeRule(kind, folder, {"a.jpg", bad}));
+            EXPECT_FALSE(merged) << kind << " " << bad;
+            EXPECT_TRUE(data["Failure"].toString().contains(bad)) << kind << " " << bad;
+        }
     EXPECT_FALSE(runner.Merge(MergeRule(PDF, folder, {})).first);
     EXPECT_FALSE(runner.Merge(MergeRule(TOP_BOTTOM, folder, {"a.jpg"})).first);
     QJsonObject unknown = MergeRule(PDF, folder, {"a.jpg"});

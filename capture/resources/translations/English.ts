@@ -614,6 +614,10 @@ Please make sure that the program may write there.</translation>
         <source>The folder is write-protected</source>
         <translation>The folder is write-protected</translation>
     </message>
+    <message>
+        <source>This picture can&apos;t be read: %1</source>
+        <translation>This picture can&apos;t be read: %1</translation>
+    </message>
 </context>
 <context>
     <name>FileNameDialog</name>
@@ -709,7 +713,7 @@ Please make sure that the program may write there.</translation>
     </message>
     <message>
         <source>Wrong Pictures Count For Merging</source>
-        <translation>This number of pictures can&apos;t be merged</translation>
+        <translation>Please select exactly two pictures.</translation>
     </message>
     <message>
         <source>Can not merge image with %1 file.</source>

@@ -614,6 +614,10 @@ Please ensure that the program has sufficient permissions.</source>
         <source>The folder is write-protected</source>
         <translation>資料夾無法寫入</translation>
     </message>
+    <message>
+        <source>This picture can&apos;t be read: %1</source>
+        <translation>無法讀取圖片：%1</translation>
+    </message>
 </context>
 <context>
     <name>FileNameDialog</name>
@@ -709,7 +713,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>Wrong Pictures Count For Merging</source>
-        <translation>合併的圖片數量不正確</translation>
+        <translation>請選取兩張圖片，不能多也不能少。</translation>
     </message>
     <message>
         <source>Can not merge image with %1 file.</source>

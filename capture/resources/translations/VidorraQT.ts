@@ -614,6 +614,10 @@ Please ensure that the program has sufficient permissions.</source>
         <source>The folder is write-protected</source>
         <translation>文件夹不可写入</translation>
     </message>
+    <message>
+        <source>This picture can&apos;t be read: %1</source>
+        <translation>无法读取图片：%1</translation>
+    </message>
 </context>
 <context>
     <name>FileNameDialog</name>
@@ -709,7 +713,7 @@ Please ensure that the program has sufficient permissions.</source>
     </message>
     <message>
         <source>Wrong Pictures Count For Merging</source>
-        <translation>合并的图片数量不正确</translation>
+        <translation>请选中两张图片，不能多也不能少。</translation>
     </message>
     <message>
         <source>Can not merge image with %1 file.</source>

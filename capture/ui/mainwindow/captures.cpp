@@ -137,9 +137,26 @@ void Captures::PickPictures(int id, bool bPages, int iTriesLeft)
         return;
     }
     while (const std::optional<Capture> capture = m_queue.TakeNext()) {
+        ++m_iShown;
         CGraphicsModule *first = ShowPictures(capture->pictures);
         if (capture->iCardRun != 0)
             emit CardSideShown(first, capture->bMultiPage, capture->iCardRun);
+        DoWhatWaited();
+    }
+}
+
+void Captures::AfterThose(std::function<void()> act)
+{
+    m_waiting.emplace_back(m_iShown + m_queue.Size(), std::move(act));
+    DoWhatWaited();
+}
+
+void Captures::DoWhatWaited()
+{
+    while (!m_waiting.empty() && m_waiting.front().first <= m_iShown) {
+        const auto act = std::move(m_waiting.front().second);
+        m_waiting.pop_front(); // first, since it may ask the operator and come back here
+        act();
     }
 }
 

@@ -5,7 +5,10 @@
 #include "capture/ui/mainwindow/capture_queue.h"
 
 #include <QObject>
+#include <deque>
+#include <functional>
 #include <memory>
+#include <utility>
 
 class CGraphicsModule;
 class CImageProThreadManager;
@@ -29,6 +32,9 @@ public:
 
     size_t Count() const { return m_queue.Size(); } // captures that are not yet in their list
 
+    // Does it as soon as every capture that was pressed before stands in its list.
+    void AfterThose(std::function<void()> act);
+
     // A tile for the picture, without a place in a list.
     CGraphicsModule *MakeTile(const OnePicture &picture);
 
@@ -46,8 +52,12 @@ private:
     int AddPlaceholder(const QPixmap &pixmap, int iGroup, bool bPages);
     void PickPictures(int id, bool bPages, int iTriesLeft);
     CGraphicsModule *ShowPictures(const OneTaskPicture &pictures);
+    void DoWhatWaited();
 
     ListPanel &m_lists;
     CaptureQueue m_queue;
+    size_t m_iShown = 0; // captures that left the queue
+    // What waits for captures, and how many must have left the queue before.
+    std::deque<std::pair<size_t, std::function<void()>>> m_waiting;
     std::unique_ptr<CImageProThreadManager> m_workers;
 };

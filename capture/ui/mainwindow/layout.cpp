@@ -11,6 +11,7 @@
 #include "capture/ui/mainwindow/functions_container.h"
 #include "capture/ui/mainwindow/list_panel.h"
 #include "capture/ui/preview/preview_frame.h"
+#include "capture/ui/screen_room.h"
 
 #include <QBoxLayout>
 #include <QGuiApplication>
@@ -51,7 +52,7 @@ void VidorraQTMainWindow::SetupUI()
     m_borders.setSupportStretch(true);
     setWindowFlags(Qt::FramelessWindowHint);
     setPalette(QPalette(QColor(255, 255, 255)));
-    setMinimumSize(1250, 715);
+    setMinimumSize(kSmallestWindow);
     setStyleSheet(WindowBackground());
 
     auto *central = new QWidget(this);

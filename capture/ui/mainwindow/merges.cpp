@@ -33,8 +33,6 @@ QString Merges::NewName(const MergeSettings &settings, QWidget &window, const QS
 
 QStringList Merges::SelectedPictures(int iCount)
 {
-    if (!Shutter::MinimumTimePassed(Shutter::kMinimumSpacing))
-        return {};
     const QStringList files = m_lists.Pages()->GetAllSelectedFileName();
     if (files.isEmpty())
         return {};
@@ -53,6 +51,12 @@ QStringList Merges::SelectedPictures(int iCount)
 }
 
 void Merges::Merge(MergeKind kind)
+{
+    if (Shutter::MinimumTimePassed(Shutter::kMinimumSpacing))
+        m_captures.AfterThose([this, kind] { MergeNow(kind); });
+}
+
+void Merges::MergeNow(MergeKind kind)
 {
     static const struct
     {

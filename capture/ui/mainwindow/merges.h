@@ -21,6 +21,7 @@ public:
     {
     }
 
+    // Pages still in the making are waited for: the operator sees them in the list already.
     void Merge(MergeKind kind);
 
     // The name of a merged file without folder and ending, after the settings; empty when there is
@@ -29,6 +30,7 @@ public:
                            const QString &folder = {});
 
 private:
+    void MergeNow(MergeKind kind);
     QStringList SelectedPictures(int iCount); // in page order; none when they can't be merged
 
     const Configuration &m_config;

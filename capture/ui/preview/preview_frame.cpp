@@ -135,14 +135,15 @@ QComboBox *CVideoFrame::CreateSelector(const QString &tip)
     return selector;
 }
 
-// Style sheets make the texts' room smaller than the selector itself reckons.
+// Style sheets make the texts' room smaller than the selector itself reckons. The toolkit draws
+// frame and arrow larger on finer screens.
 void CVideoFrame::FitSelector(QComboBox *selector)
 {
-    constexpr int kFrameAndArrow = 34;
+    const int frameAndArrow = 34 * selector->logicalDpiX() / 96;
     int width = 95;
     for (int i = 0; i < selector->count(); ++i)
         width = std::max(width, selector->fontMetrics().horizontalAdvance(selector->itemText(i)) +
-                                    kFrameAndArrow);
+                                    frameAndArrow);
     selector->setFixedWidth(width);
 }
 

@@ -65,6 +65,12 @@ public final class HafsTest {
         Check.code(NativeHafs.hafsCloseFile(file), SUCCESS, "close");
         Check.code(NativeHafs.hafsCloseFile(file), INVALID_PARAMETER, "close again");
         Check.that(NativeHafs.hafsReadFile(file, 1) == null, "read a closed file");
+        file = NativeHafs.hafsOpenFile(device, "/文件 🔑", NativeHafs.OPEN_EXISTING);
+        Check.code(NativeHafs.hafsWriteFile(file, new byte[9], null), SUCCESS, "overwrite");
+        Check.code(NativeHafs.hafsCloseFile(file), SUCCESS, "close the overwritten file");
+        file = NativeHafs.hafsOpenFile(device, "/文件 🔑", NativeHafs.OPEN_READ_ONLY);
+        Check.that(NativeHafs.hafsWriteFile(file, new byte[9], null) != SUCCESS, "write to what is read only");
+        Check.code(NativeHafs.hafsCloseFile(file), SUCCESS, "close the read file");
 
         byte[] entry = new byte[NativeHafs.FIND_DATA_SIZE];
         long find = NativeHafs.hafsFindFirstFile(device, "/*", entry);

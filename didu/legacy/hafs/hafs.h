@@ -39,7 +39,8 @@ extern "C" {
 /* Numbers in decimal, each with a zero behind it, and another zero. A null list asks for the
  * length, which goes in as the room there is. */
 uint32_t HAFS_ListDevs(char *list, unsigned long *length, unsigned long *count);
-/* A key that is connected already keeps its handle, and has to be disconnected as often. */
+/* Only keys that were listed, by any program, can be connected. One that is connected already keeps
+ * its handle, and has to be disconnected as often. */
 uint32_t HAFS_ConnectDev(const char *id, int *device);
 uint32_t HAFS_DisconnectDev(int device);
 

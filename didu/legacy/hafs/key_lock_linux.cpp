@@ -81,7 +81,9 @@ int LockFile(const std::string &name, KeyLock::Patience patience)
 {
     const int operation = LOCK_EX | (patience == KeyLock::Patience::GivesUp ? LOCK_NB : 0);
     while (true) {
-        const int file = OpenSharedFile(name, [](int) { return true; });
+        const int file = OpenSharedFile(name, [](int made) {
+            return posix_fallocate(made, 0, sizeof(KeyFacts)) == 0; // else elsewhere
+        });
         if (file < 0)
             return -1;
         int result;

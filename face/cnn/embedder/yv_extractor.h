@@ -1,6 +1,6 @@
 #pragma once
 
-#include <cstdio>
+#include <stdio.h>
 
 // What libembedder offers to programs that load it. Nothing here throws.
 //
@@ -8,14 +8,16 @@
 // channels side by side; pictures of a batch follow each other, and so do their features. The
 // caller's buffer must hold the feature: YvExtractorGetLength bytes for pictures of the size that
 // the network was made for, which the getters tell until the first call.
+#ifdef __cplusplus
 extern "C" {
+#endif
 
 // A new handle, or null when the file or stream doesn't hold a network that can run. threads is 0
 // for one thread and 1 for half of the processors; it holds for all handles of the process, and any
 // other value leaves it as it is.
 void *YvExtractorInit(const char *path, int threads);
-void *YvExtractorInitF(std::FILE *stream, int threads); // read from where it stands, and left open
-void YvExtractorRelease(void **handle);                 // which is null then
+void *YvExtractorInitF(FILE *stream, int threads); // read from where it stands, and left open
+void YvExtractorRelease(void **handle);            // which is null then
 
 int YvExtractorGetDim(void *handle);    // floats of the last feature
 int YvExtractorGetLength(void *handle); // its bytes
@@ -36,4 +38,7 @@ int YvExtractFeatureFloatBatch(void *handle, const float *images, int count, int
 
 // Writes four characters without a closing zero.
 int YvExtractorGetVerson(void *handle, char *version);
+
+#ifdef __cplusplus
 }
+#endif

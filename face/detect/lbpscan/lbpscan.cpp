@@ -40,6 +40,17 @@ void Publish(const std::vector<cv::Rect> &faces)
         lastResult.faces[i] = {faces[i].x, faces[i].y, faces[i].width, faces[i].height};
 }
 
+// Programs in C can't catch what OpenCV throws, for lack of memory for example.
+template <typename Call>
+int Guarded(const Call &call)
+{
+    try {
+        return call();
+    } catch (const std::exception &) {
+        return -1;
+    }
+}
+
 } // namespace
 
 int YvFaceDetectFrontal_init(void **handle)
@@ -66,17 +77,19 @@ int YvFaceDetectFrontal(void **handle, faceDetResult **result, YvfaceDetTraDataS
 {
     if (!result || !image.data || image.width <= 0 || image.height <= 0 || image.channels <= 0)
         return -1;
-    const cv::Mat gray = GrayPicture(image);
-    if (gray.empty())
-        return -2;
-    std::vector<cv::Rect> faces;
-    const int failure = YvFaceDetectFrontal_inner(handle, faces, gray, scaleFactor, minNeighbors,
-                                                  minSize, maxSize, parallel, 0, 0);
-    if (failure)
-        return failure;
-    Publish(faces);
-    *result = &lastResult;
-    return 0;
+    return Guarded([&] {
+        const cv::Mat gray = GrayPicture(image);
+        if (gray.empty())
+            return -2;
+        std::vector<cv::Rect> faces;
+        const int failure = YvFaceDetectFrontal_inner(
+            handle, faces, gray, scaleFactor, minNeighbors, minSize, maxSize, parallel, 0, 0);
+        if (failure)
+            return failure;
+        Publish(faces);
+        *result = &lastResult;
+        return 0;
+    });
 }
 
 int YvFaceDetectFrontal_inner(void **handle, std::vector<cv::Rect> &faces, const cv::Mat &gray,
@@ -85,9 +98,11 @@ int YvFaceDetectFrontal_inner(void **handle, std::vector<cv::Rect> &faces, const
 {
     if (!handle || !*handle || gray.empty() || gray.type() != CV_8UC1 || !(scaleFactor > 1))
         return -1;
-    const auto *classifier = static_cast<const CascadeClassifier *>(*handle);
-    faces = classifier->detectMultiScale(gray, scaleFactor, minNeighbors, {minSize, minSize},
-                                         {maxSize, maxSize}, parallel == 1);
-    std::stable_sort(faces.begin(), faces.end(), Utility_CmpRectByYPosAscend);
-    return 0;
+    return Guarded([&] {
+        const auto *classifier = static_cast<const CascadeClassifier *>(*handle);
+        faces = classifier->detectMultiScale(gray, scaleFactor, minNeighbors, {minSize, minSize},
+                                             {maxSize, maxSize}, parallel == 1);
+        std::stable_sort(faces.begin(), faces.end(), Utility_CmpRectByYPosAscend);
+        return 0;
+    });
 }

@@ -37,7 +37,7 @@ int YvFaceDetectFrontal_release(void **handle);
 // until the next call in the process, so callers take turns. Of more than 512 faces the widest
 // stay. 0 also without a face; -1 for a bad argument, a scale factor of 1 or less among them; -2
 // for another number of channels. minSize and maxSize are edges in pixels, a maxSize of 0 sets no
-// bound. With parallel 1 the search uses several threads.
+// bound. With parallel 1 the search uses several threads. Also -1 without memory.
 int YvFaceDetectFrontal(void **handle, faceDetResult **result, YvfaceDetTraDataStruct image,
                         float scaleFactor, int minNeighbors, int minSize, int maxSize, int parallel,
                         int, int);

@@ -119,11 +119,11 @@ TEST_F(FaceMatch, TellsPeopleApart)
         const Bytes feature = Feature(portrait, faces[0]);
         for (const Bytes &other : features) {
             ++pairs;
-            mistaken += Likeness(feature, other) >= kSamePersonLikeness;
+            mistaken += Likeness(feature, other) >= FR_SAME_PERSON_LIKENESS;
         }
         for (const DisturbedCopy &copy : DisturbedCopies(portrait, faces[0])) {
             ++copies;
-            known += Likeness(feature, Feature(copy.picture, copy.face)) >= kSamePersonLikeness;
+            known += Likeness(feature, Feature(copy.picture, copy.face)) >= FR_SAME_PERSON_LIKENESS;
         }
         features.push_back(feature);
     }
@@ -143,14 +143,14 @@ TEST_F(FaceMatch, TakesTheBestFaceOfAPicture)
     EXPECT_GT(score, 0.99F);
     EXPECT_EQ(0,
               GetSimilarity(one.data(), int(one.size()), other.data(), int(other.size()), &score));
-    EXPECT_LT(score, kSamePersonLikeness);
+    EXPECT_LT(score, FR_SAME_PERSON_LIKENESS);
 
     Bytes all = Encode(picture), feature = BlankFeature(), central = feature;
     EXPECT_EQ(0, GetFeaturesFromFile(all.data(), int(all.size()), feature.data()));
     EXPECT_EQ(feature, Feature(picture, Detect(all)[0]));
     EXPECT_EQ(0, FRSetDetectionPara(20, 0.02F, 1));
     EXPECT_EQ(0, GetFeaturesFromFile(all.data(), int(all.size()), central.data()));
-    EXPECT_LT(Likeness(feature, central), kSamePersonLikeness);
+    EXPECT_LT(Likeness(feature, central), FR_SAME_PERSON_LIKENESS);
     EXPECT_EQ(0, FRSetDetectionPara(20, 0.9F, 0));
     EXPECT_TRUE(Detect(all).empty());
 }
@@ -226,4 +226,22 @@ TEST_F(FaceMatch, ServesThreadsAtATime)
         });
     for (std::thread &thread : threads)
         thread.join();
+}
+
+TEST(FaceMatchDeathTest, LetsProgramsEndDuringACall)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto endWhileItWorks = [] {
+        FRInitAL();
+        static Bytes &picture = *new Bytes(Encode(Group(0.5))), &reply = *new Bytes(4096);
+        for (int i = 0; i < 3; ++i)
+            std::thread([] {
+                for (;;)
+                    FRDetection(picture.data(), int(picture.size()), reply.data(), 4096);
+            }).detach();
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        exit(0);
+    };
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EXIT(endWhileItWorks(), testing::ExitedWithCode(0), "");
 }

@@ -269,6 +269,24 @@ TEST_F(MainWindow, NumbersPagesInTheOrderInWhichTheyWerePressed)
     EXPECT_THAT(folders, ElementsAre("pages", "book", "quick"));
 }
 
+// A large book takes longer than the operator's way from one button to the next.
+TEST_F(MainWindow, MergesAlsoThePageThatIsStillInTheMaking)
+{
+    SimulatedCameraOptions options;
+    options.mjpgSizes = {{4608, 3456}};
+    desk.PlugIn(options).Show(DeskScene::Book);
+    Store(Config());
+    OpenWindow();
+    QJsonObject book = Rule(In("book"));
+    book["SetCutPageType"] = 3;
+    window->on_rulesChanged(book);
+    EXPECT_TRUE(Press());
+    QTest::qWait(kSpacing);
+    window->on_mergeTB(); // takes two pictures, no more and no less
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 60000));
+    EXPECT_THAT(user.messages, ElementsAre());
+}
+
 // Both go into one folder, under running numbers.
 TEST_F(MainWindow, NumbersFilesInTheOrderInWhichTheyWerePressed)
 {

@@ -4,8 +4,10 @@
 #include <atomic>
 #include <chrono>
 #include <cstring>
+#include <fstream>
 #include <random>
 #include <semaphore.h>
+#include <sys/mount.h>
 #include <sys/shm.h>
 #include <thread>
 #include <unistd.h>
@@ -277,4 +279,18 @@ TEST_F(OlderSharing, OlderProgramsAreWaitedFor)
     waiting.join();
     sem_close(semaphore);
     EXPECT_EQ(Read(u"\\file"), "x");
+}
+
+TEST_F(OlderSharing, NeedsNoRoomWhereAnybodyMayTakeIt)
+{
+    HAFS_DisconnectDev(device);
+    const char *const folder = "/run/lock";
+    ASSERT_EQ(mount("none", folder, "tmpfs", 0, "mode=1777,size=4k"), 0);
+    std::ofstream(std::string(folder) + "/somebody's") << std::string(4096, 'x');
+    Connect();
+    EXPECT_EQ(Write(u"\\file", "content"), HAFS_SUCCESS);
+    EXPECT_EQ(Read(u"\\file"), "content");
+    HAFS_DisconnectDev(device);
+    EXPECT_EQ(umount2(folder, MNT_DETACH), 0);
+    Connect();
 }

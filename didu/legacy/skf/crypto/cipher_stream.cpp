@@ -10,18 +10,25 @@ namespace
 
 constexpr size_t kPiece = 32 * 1024; // stays in the processor's cache
 
+const EVP_CIPHER *Find(const char *name)
+{
+    return EVP_CIPHER_fetch(nullptr, name, nullptr);
+}
+
+// Looked up once: OpenSSL would do it for each key, and crash when the program is ending.
 const EVP_CIPHER *Cipher(const CipherChoice &choice)
 {
-    const bool isEcb = choice.mode == CipherChoice::Ecb;
+    static const EVP_CIPHER *const sm4[] = {Find("SM4-ECB"), Find("SM4-CBC"), Find("SM4-OFB")},
+                                   *const aes[] = {Find("AES-256-ECB"), Find("AES-256-CBC")},
+                                   *const des[] = {Find("DES-EDE3-ECB"), Find("DES-EDE3-CBC")};
+    const bool isChained = choice.mode != CipherChoice::Ecb;
     switch (choice.algorithm) {
     case kTokenSm4:
-        return isEcb                              ? EVP_sm4_ecb()
-               : choice.mode == CipherChoice::Cbc ? EVP_sm4_cbc()
-                                                  : EVP_sm4_ofb();
+        return sm4[choice.mode == CipherChoice::Ofb ? 2 : isChained];
     case kTokenAes256:
-        return isEcb ? EVP_aes_256_ecb() : EVP_aes_256_cbc();
+        return aes[isChained];
     default:
-        return isEcb ? EVP_des_ede3_ecb() : EVP_des_ede3_cbc();
+        return des[isChained];
     }
 }
 

@@ -5,15 +5,19 @@ namespace
 
 constexpr size_t kHMacBlock = 64; // of all three
 
+// Looked up once: OpenSSL would do it for each digest, and crash when the program is ending.
 const EVP_MD *TypeOf(ULONG algorithm)
 {
+    static const EVP_MD *const sm3 = EVP_MD_fetch(nullptr, "SM3", nullptr),
+                               *const sha1 = EVP_MD_fetch(nullptr, "SHA1", nullptr),
+                               *const sha256 = EVP_MD_fetch(nullptr, "SHA2-256", nullptr);
     switch (algorithm) {
     case SGD_SM3:
-        return EVP_sm3();
+        return sm3;
     case SGD_SHA1:
-        return EVP_sha1();
+        return sha1;
     case SGD_SHA256:
-        return EVP_sha256();
+        return sha256;
     }
     Fail(SAR_INVALIDPARAMERR);
 }

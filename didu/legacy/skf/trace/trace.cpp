@@ -7,9 +7,12 @@
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 #include <ctime>
 #include <memory>
 #include <mutex>
+#include <new>
+#include <string_view>
 #include <unistd.h>
 
 namespace
@@ -23,12 +26,16 @@ TraceFile &g_file = *new TraceFile; // written once; serves until the very end
 std::atomic<bool> g_isOn{false};
 thread_local std::string *t_together = nullptr;
 
-void Write(const std::string &text)
+// Without memory a line is missing in the trace, and the call goes on.
+void Write(std::string_view text)
 {
-    if (t_together)
-        t_together->append(text);
-    else
-        g_file.Add(text);
+    try {
+        if (t_together)
+            t_together->append(text);
+        else
+            g_file.Add(std::string(text));
+    } catch (const std::bad_alloc &) {
+    }
 }
 
 __attribute__((format(printf, 1, 2))) void PrintLog(const char *format, ...)
@@ -38,16 +45,18 @@ __attribute__((format(printf, 1, 2))) void PrintLog(const char *format, ...)
     const time_t now = time(nullptr);
     tm local{};
     localtime_r(&now, &local);
-    char line[500];
-    size_t length =
-        static_cast<size_t>(snprintf(line, sizeof line, "%.2d/%.2d %.2d:%.2d:%.2d pid=%d,tid=%d, ",
-                                     local.tm_mday, local.tm_mon + 1, local.tm_hour, local.tm_min,
-                                     local.tm_sec, getpid(), static_cast<int>(ThreadId())));
+    char line[500 + 1];
+    size_t length = static_cast<size_t>(
+        snprintf(line, sizeof line - 1, "%.2d/%.2d %.2d:%.2d:%.2d pid=%d,tid=%d, ", local.tm_mday,
+                 local.tm_mon + 1, local.tm_hour, local.tm_min, local.tm_sec, getpid(),
+                 static_cast<int>(ThreadId())));
     va_list arguments;
     va_start(arguments, format);
-    vsnprintf(line + length, sizeof line - length, format, arguments);
+    vsnprintf(line + length, sizeof line - 1 - length, format, arguments);
     va_end(arguments);
-    Write(line + std::string("\n"));
+    length = strlen(line);
+    line[length++] = '\n';
+    Write({line, length});
 }
 
 std::string Dump(const ByteView &data)
@@ -167,7 +176,7 @@ void TraceExchange(const ByteView &command, unsigned long result, unsigned long 
 
 TraceTogether::TraceTogether()
 {
-    t_together = g_isOn ? new std::string : nullptr;
+    t_together = g_isOn ? new (std::nothrow) std::string : nullptr;
 }
 
 TraceTogether::~TraceTogether()

@@ -5,6 +5,7 @@
 #include <opencv2/imgproc.hpp>
 #include <opencv2/objdetect.hpp>
 
+#include <climits>
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -138,5 +139,14 @@ TEST_F(LbpScan, RefusesWhatItCantSearch)
         -1);
     EXPECT_EQ(YvFaceDetectFrontal_release(&none), -1);
 }
+
+#ifndef __SANITIZE_ADDRESS__ // which ends the program instead
+TEST_F(LbpScan, LetsNoExceptionReachProgramsInC)
+{
+    unsigned char pixel[3] = {};
+    const YvfaceDetTraDataStruct huge = {pixel, INT_MAX, INT_MAX, 3}; // more than there is memory
+    EXPECT_EQ(YvFaceDetectFrontal(&m_handle, &m_result, huge, 1.1f, 3, 0, 0, 0, 0, 0), -1);
+}
+#endif
 
 } // namespace

@@ -17,7 +17,8 @@ public final class NativeHafs {
     public static final int PIN_INCORRECT = 0x0F000102;
     public static final int NO_MORE_ITEMS = 0x0F00010B;
 
-    public static final int OPEN_EXISTING = 1;
+    public static final int OPEN_EXISTING = 0;
+    public static final int OPEN_READ_ONLY = 1;
     public static final int OPEN_CREATE = 0x800000;
 
     /** Size of a listing's record: attributes (4), name (512, UTF-16LE), file size (4). */
