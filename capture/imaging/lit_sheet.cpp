@@ -107,7 +107,7 @@ Region TakeBrightest(const PageCells &page, std::vector<Region> &paper)
 
 bool ReachesEdge(const Region &region, cv::Size page)
 {
-    constexpr int border = 2;
+    constexpr int border = 4; // a strip of desk is narrower
     constexpr double longEdge = 0.2;
     const cv::Rect inner(border, border, page.width - 2 * border, page.height - 2 * border);
     const auto atEdge =
