@@ -27,42 +27,58 @@ GainTable MakeGains(int whiteLevel)
     return gains;
 }
 
-// Bright pixels of the paper's colour turn white; on documents only.
-struct Whitening
+// The colours as they would look on white paper: for documents, whose paper is meant to be white,
+// unless it has a strong colour.
+class WhiteBalance
 {
-    int darkest = 256;
-    cv::Vec3b paper;
+public:
+    WhiteBalance(const cv::Vec3b &paper, bool isDocument)
+    {
+        constexpr int darkestChannel = 190;
+        const bool isPastel = *std::min_element(paper.val, paper.val + 3) >= darkestChannel;
+        for (int channel = 0; channel < 3; channel++)
+            for (int value = 0; value < 256; value++)
+                m_values[channel][value] =
+                    isDocument && isPastel
+                        ? cv::saturate_cast<uchar>(value * 255.0 / paper[channel])
+                        : static_cast<uchar>(value);
+    }
+
+    cv::Vec3b operator()(const uchar *pixel) const
+    {
+        return {m_values[0][pixel[0]], m_values[1][pixel[1]], m_values[2][pixel[2]]};
+    }
+
+private:
+    std::array<std::array<uchar, 256>, 3> m_values;
 };
 
-// Pastel paper becomes white like any other; on paper of a strong colour only white does.
-Whitening WhitenDocument(const cv::Vec3b &paper, int whiteLevel)
-{
-    constexpr int darkestChannel = 190, noise = 20;
-    const bool isPastel = *std::min_element(paper.val, paper.val + 3) >= darkestChannel;
-    return {whiteLevel - noise, isPastel ? paper : cv::Vec3b::all(255)};
-}
-
-// How much of its tint a pixel keeps: none when it has the paper's, all when it differs clearly.
-float TintKept(const uchar *pixel, int brightest, const cv::Vec3b &paper)
+// How much of its tint a bright pixel of bare paper keeps: what differs clearly is no noise.
+float TintKept(const cv::Vec3b &pixel)
 {
     constexpr int noise = 24, clear = 48; // of 255; a sharp limit would speckle soft tints
-    int difference = 0;
-    for (int i = 0; i < 3; i++)
-        difference = std::max(difference, std::abs(pixel[i] * 255 - paper[i] * brightest));
+    const int brightest = std::max({pixel[0], pixel[1], pixel[2]});
+    const int difference = (brightest - std::min({pixel[0], pixel[1], pixel[2]})) * 255;
     if (difference <= noise * brightest)
         return 0;
     return std::min(1.0f, (static_cast<float>(difference) / brightest - noise) / (clear - noise));
 }
 
+struct Paper
+{
+    WhiteBalance balance;
+    int darkest; // bare paper from there on turns white
+};
+
 // Scales all channels by the same factor, so that hue and saturation stay.
-void StretchColourRow(const uchar *source, const uchar *light, uchar *target, int columns,
-                      const GainTable &gains, const Whitening &whitening)
+void StretchColourRow(const uchar *source, const uchar *light, const uchar *isPrint, uchar *target,
+                      int columns, const GainTable &gains, const Paper &paper)
 {
     for (int x = 0; x < columns; x++, source += 3, target += 3) {
+        const cv::Vec3b pixel = paper.balance(source);
         const int brightest = std::max({source[0], source[1], source[2]});
         const int value = gains[light[x]][brightest];
-        const float kept =
-            value >= whitening.darkest ? TintKept(source, brightest, whitening.paper) : 1;
+        const float kept = value >= paper.darkest && !isPrint[x] ? TintKept(pixel) : 1;
         if (kept == 0) {
             target[0] = target[1] = target[2] = static_cast<uchar>(value);
             continue;
@@ -70,23 +86,27 @@ void StretchColourRow(const uchar *source, const uchar *light, uchar *target, in
         const float factor = brightest ? kept * value / brightest : 0;
         const float white = (1 - kept) * value + 0.5f;
         for (int i = 0; i < 3; i++)
-            target[i] = static_cast<uchar>(source[i] * factor + white);
+            target[i] = static_cast<uchar>(std::min(pixel[i] * factor + white, 255.0f));
     }
 }
 
-cv::Mat Stretch(const cv::Mat &source, const cv::Mat &light, int whiteLevel,
-                const Whitening &whitening)
+cv::Mat StretchColour(const cv::Mat &source, const PaperLight &light, const GainTable &gains,
+                      const Paper &paper)
 {
-    const GainTable gains = MakeGains(whiteLevel);
     cv::Mat target(source.size(), source.type());
-    for (int y = 0; y < source.rows; y++) {
-        const uchar *from = source.ptr(y), *paper = light.ptr(y);
-        if (source.channels() > 1)
-            StretchColourRow(from, paper, target.ptr(y), source.cols, gains, whitening);
-        else
-            for (int x = 0; x < source.cols; x++)
-                target.ptr(y)[x] = gains[paper[x]][from[x]];
-    }
+    for (int y = 0; y < source.rows; y++)
+        StretchColourRow(source.ptr(y), light.brightness.ptr(y), light.isPrint.ptr(y),
+                         target.ptr(y), source.cols, gains, paper);
+    return target;
+}
+
+cv::Mat StretchGray(const cv::Mat &source, const PaperLight &light, const GainTable &gains)
+{
+    cv::Mat target(source.size(), source.type());
+    for (int y = 0; y < source.rows; y++)
+        for (int x = 0; x < source.cols; x++)
+            target.at<uchar>(y, x) =
+                gains[light.brightness.at<uchar>(y, x)][source.at<uchar>(y, x)];
     return target;
 }
 
@@ -102,8 +122,14 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
     const PaperLight light = MeasurePaperLight(source, gridWidth, minPaperMean, pageType);
     if (light.brightness.empty())
         return false;
+    constexpr int noise = 20;
     const bool isDocument = pageType == ePageDocument;
-    destination = Stretch(source, light.brightness, whiteLevel,
-                          isDocument ? WhitenDocument(light.colour, whiteLevel) : Whitening());
+    const GainTable gains = MakeGains(whiteLevel);
+    if (source.channels() == 1)
+        destination = StretchGray(source, light, gains);
+    else
+        destination = StretchColour(
+            source, light, gains,
+            {WhiteBalance(light.colour, isDocument), isDocument ? whiteLevel - noise : 256});
     return true;
 }

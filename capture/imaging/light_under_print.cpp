@@ -25,10 +25,11 @@ cv::Mat FillGaps(const cv::Mat &light, const cv::Mat &isKnown)
 }
 
 // Even print under a shadow is darker by as much as the paper beside it.
-void FollowRimsAcrossPrint(const PageCells &page, const cv::Mat &sheet, cv::Mat &light)
+void FollowRimsAcrossPrint(const PageCells &page, const cv::Mat &sheet, PrintLight &found)
 {
     constexpr size_t fewestCells = 8;
     constexpr double even = 0.5;
+    cv::Mat &light = found.light;
     const cv::Mat isPrint = sheet == 0, near = cv::Mat::ones(21, 21, CV_8U); // a row of a table
     cv::Mat darkest = light.clone(), brightest = light.clone();
     darkest.setTo(255, isPrint);
@@ -46,24 +47,40 @@ void FollowRimsAcrossPrint(const PageCells &page, const cv::Mat &sheet, cv::Mat 
         if (part.ratio <= 0 ||
             static_cast<double>(part.cells.size()) < even * static_cast<double>(rim.cells.size()))
             continue;
-        for (const cv::Point &cell : region)
+        for (const cv::Point &cell : region) {
             light.at<uchar>(cell) = cv::saturate_cast<uchar>(
                 std::clamp<float>(page.brightness.at<uchar>(cell) / part.ratio,
                                   darkest.at<uchar>(cell), brightest.at<uchar>(cell)));
+            found.ground.at<uchar>(cell) = cv::saturate_cast<uchar>(part.ratio * 255);
+        }
+    }
+}
+
+// The cells on the edges of print and shadows belong to one side or the other.
+void FillEdges(cv::Mat &ground)
+{
+    constexpr int edge = 2; // cells
+    for (int i = 0; i < edge; i++) {
+        cv::Mat near;
+        cv::dilate(ground, near, cv::Mat::ones(3, 3, CV_8U));
+        near.copyTo(ground, ground == 0);
     }
 }
 
 } // namespace
 
-cv::Mat SpreadLight(const PageCells &page, const cv::Mat &sheet)
+PrintLight SpreadLight(const PageCells &page, const cv::Mat &sheet)
 {
-    cv::Mat isKnown, measured, light;
+    cv::Mat isKnown, measured;
     sheet.convertTo(isKnown, CV_32F, 1.0 / 255);
     page.brightness.convertTo(measured, CV_32F);
-    FillGaps(measured, isKnown).convertTo(light, CV_8U);
-    FollowRimsAcrossPrint(page, sheet, light);
-    ShowStep("light", light);
-    return light;
+    PrintLight found{{}, sheet.clone()};
+    FillGaps(measured, isKnown).convertTo(found.light, CV_8U);
+    FollowRimsAcrossPrint(page, sheet, found);
+    FillEdges(found.ground);
+    ShowStep("light", found.light);
+    ShowStep("ground", found.ground);
+    return found;
 }
 
 cv::Mat FitLight(const PageCells &page, const cv::Mat &sheet)

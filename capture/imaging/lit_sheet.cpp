@@ -13,7 +13,7 @@
 namespace
 {
 
-constexpr double smallPart = 0.003, largePart = 0.05; // of a page
+constexpr double smallPart = 0.0004, largePart = 0.05, mainPart = 0.2; // of a page
 
 bool IsLarge(const Region &region, const cv::Mat &page, double part = largePart)
 {
@@ -94,7 +94,7 @@ Region TakeBrightest(const PageCells &page, std::vector<Region> &paper)
         for (const cv::Point &cell : region)
             sum += page.brightness.at<uchar>(cell);
         return sum / std::max(static_cast<double>(region.size()),
-                              largePart * static_cast<double>(page.brightness.total()));
+                              mainPart * static_cast<double>(page.brightness.total()));
     };
     const auto brightest =
         std::max_element(paper.begin(), paper.end(), [&worth](const Region &a, const Region &b) {
@@ -107,7 +107,7 @@ Region TakeBrightest(const PageCells &page, std::vector<Region> &paper)
 
 bool ReachesEdge(const Region &region, cv::Size page)
 {
-    constexpr int border = 2;
+    constexpr int border = 4; // a strip of desk is narrower
     constexpr double longEdge = 0.2;
     const cv::Rect inner(border, border, page.width - 2 * border, page.height - 2 * border);
     const auto atEdge =
@@ -125,41 +125,83 @@ bool CutsThroughLetters(const Rim &rim)
            static_cast<double>(rim.crossed) > crossed * static_cast<double>(rim.cells.size());
 }
 
-// A shadow takes an even share of the light all along its rim. It seldom lies as straight on the
-// page as print does, or else it cuts through writing. Nothing printed is brighter than the paper
-// beside it: there the sheet lies in the shadow.
-bool IsShadowed(const Rim &rim, const Rim::EvenPart &part)
+bool IsWrittenOn(const PageCells &page, const Region &region)
 {
-    constexpr float brighter = 1.05f;
-    constexpr double printed = 0.9, written = 0.25;
-    return part.ratio >= brighter || ShareOnUprightLines(part.cells) < printed ||
-           static_cast<double>(rim.written) > written * static_cast<double>(rim.cells.size()) ||
-           CutsThroughLetters(rim);
+    constexpr double written = 0.04;
+    const auto count = std::count_if(region.begin(), region.end(), [&page](const cv::Point &cell) {
+        return page.isWritten.at<uchar>(cell) != 0;
+    });
+    return static_cast<double>(count) > written * static_cast<double>(region.size());
 }
 
-// Half of a folded page, the shade of a shelf, or paper beyond a printed band.
-bool IsPartOfPage(const Region &region, const Rim::EvenPart &part, const cv::Mat &sheet)
+// Print in a pale colour is hardly darker than paper, whatever its shape.
+bool IsTinted(const Rim &rim, const Rim::EvenPart &part)
 {
-    constexpr double half = 0.15; // at least
-    constexpr float sameLight = 0.12f;
-    return IsLarge(region, sheet, half) || std::abs(part.ratio - 1) < sameLight;
+    constexpr float clear = 8, darkest = 0.9f, brightest = 1.03f; // of 255, and of the paper
+    const float difference =
+        std::max({std::abs(rim.tint[0]), std::abs(rim.tint[1]), std::abs(rim.tint[2])});
+    return difference >= clear && part.ratio >= darkest && part.ratio <= brightest;
 }
 
+// The rows of a table and boxes on a gray ground end at straight edges along the page, and leave
+// what is written on them easy to read. A shadow seldom lies like that, or it comes in over the
+// page's edge; so does the shade of a folded page.
+bool IsPrinted(const PageCells &page, const Region &region, const Rim &rim,
+               const Rim::EvenPart &part)
+{
+    constexpr double straight = 0.9, leastFilled = 0.7, largeShadow = 0.1;
+    constexpr float darkestGround = 0.72f, darkestFold = 0.83f;
+    const double filled = static_cast<double>(region.size()) / cv::boundingRect(region).area();
+    if (ShareOnUprightLines(part.cells) < straight || CutsThroughLetters(rim) ||
+        (filled < leastFilled && !IsLarge(region, page.brightness)))
+        return false;
+    if (ReachesEdge(region, page.brightness.size()) &&
+        (part.ratio >= darkestFold || IsLarge(region, page.brightness, largeShadow)))
+        return false;
+    return part.ratio >= darkestGround || !IsWrittenOn(page, region);
+}
+
+// A shadow takes an even share of the light all along its rim.
 bool BelongsToSheet(const PageCells &page, const Region &region, const cv::Mat &sheet)
 {
     constexpr size_t shortest = 12;
-    constexpr float darkest = 0.2f;
+    constexpr float darkest = 0.2f, samePaper = 0.97f;
     constexpr double even = 0.4, evenUnderTwoShadows = 0.2;
-    const bool reachesEdge = ReachesEdge(region, sheet.size());
-    Rim rim = FindRim(page, region, sheet, sharpRim);
-    if (rim.cells.size() < shortest && reachesEdge)
-        rim = FindRim(page, region, sheet, sheet.cols / 3); // across a band
+    const Rim rim = FindRim(page, region, sheet, sharpRim);
     const Rim::EvenPart part = rim.FindEvenPart();
     const double leastEven = CutsThroughLetters(rim) ? evenUnderTwoShadows : even;
     if (part.cells.size() < shortest || part.ratio < darkest ||
         static_cast<double>(part.cells.size()) < leastEven * static_cast<double>(rim.cells.size()))
         return false;
-    return (reachesEdge && IsPartOfPage(region, part, sheet)) || IsShadowed(rim, part);
+    if (IsTinted(rim, part))
+        return false;
+    return part.ratio >= samePaper || // or brighter: then the sheet lies in the shadow there
+           !IsPrinted(page, region, rim, part);
+}
+
+// Paper beyond a printed band is as bright as that before it, or a large part in a shadow. The
+// brightest such region comes first: the others may be further bands.
+std::vector<Region>::iterator FindBeyondBand(const PageCells &page, std::vector<Region> &paper,
+                                             const cv::Mat &sheet)
+{
+    constexpr size_t shortest = 12;
+    constexpr float darkestShadow = 0.2f, sameLight = 0.88f;
+    constexpr double largeShadow = 0.1;
+    auto found = paper.end();
+    float brightest = 0;
+    for (auto region = paper.begin(); region != paper.end(); region++) {
+        if (FindRim(page, *region, sheet, sharpRim).cells.size() >= shortest)
+            continue;
+        const Rim::EvenPart part = FindRim(page, *region, sheet, sheet.cols / 3).FindEvenPart();
+        const bool isShadow =
+            IsLarge(*region, sheet, largeShadow) && ReachesEdge(*region, sheet.size());
+        if (part.cells.size() < shortest || part.ratio < (isShadow ? darkestShadow : sameLight) ||
+            part.ratio <= brightest)
+            continue;
+        brightest = part.ratio;
+        found = region;
+    }
+    return found;
 }
 
 } // namespace
@@ -171,14 +213,23 @@ cv::Mat FindLitSheet(const PageCells &page)
     if (paper.empty())
         return sheet;
     AddRegion(TakeBrightest(page, paper), sheet);
-    for (;;) { // what was added may lead to more
-        const auto next = std::find_if(paper.begin(), paper.end(), [&](const Region &region) {
-            return BelongsToSheet(page, region, sheet);
+    for (bool isGrowing = true; isGrowing;) { // what was added may lead to more
+        const auto added = std::remove_if(paper.begin(), paper.end(), [&](const Region &region) {
+            const bool belongs = BelongsToSheet(page, region, sheet);
+            if (belongs)
+                AddRegion(region, sheet);
+            return belongs;
         });
-        if (next == paper.end())
-            break;
-        AddRegion(*next, sheet);
-        paper.erase(next);
+        isGrowing = added != paper.end();
+        paper.erase(added, paper.end());
+        if (isGrowing)
+            continue;
+        const auto beyond = FindBeyondBand(page, paper, sheet);
+        if (beyond == paper.end())
+            continue;
+        AddRegion(*beyond, sheet);
+        paper.erase(beyond);
+        isGrowing = true;
     }
     ShowStep("sheet", sheet);
     return sheet;

@@ -14,7 +14,8 @@ namespace
 
 struct Cell
 {
-    cv::Vec3b paper; // of the pixel that most others are darker than
+    uchar brightness; // of the pixel that most others are darker than
+    cv::Vec3b paper;  // the mean colour of that and the brighter ones
     bool isWritten;
 };
 
@@ -33,8 +34,11 @@ Cell MeasureCell(const cv::Mat &value, const cv::Mat &picture, const cv::Rect &c
     const auto paper = pixels.begin() + samples * 4 / 5;
     std::nth_element(pixels.begin(), paper, pixels.end(), isDarker);
     const auto darkest = std::min_element(pixels.begin(), paper, isDarker);
-    return {picture.channels() == 1 ? cv::Vec3b::all(paper->first)
-                                    : picture.at<cv::Vec3b>(paper->second),
+    cv::Vec3i sum;
+    for (auto pixel = paper; pixel != pixels.end(); pixel++)
+        sum += picture.channels() == 1 ? cv::Vec3b::all(pixel->first)
+                                       : picture.at<cv::Vec3b>(pixel->second);
+    return {paper->first, sum / static_cast<int>(pixels.end() - paper),
             darkest->first < ink * paper->first};
 }
 
@@ -76,17 +80,17 @@ PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns
     const int rows = std::max(1, cvRound(static_cast<double>(value.rows) * columns / value.cols));
     PageCells page;
     page.isWritten.create(rows, columns, CV_8U);
-    cv::Mat colours(rows, columns, CV_8UC3);
+    cv::Mat colours(rows, columns, CV_8UC3), brightness(rows, columns, CV_8U);
     for (int y = 0; y < rows; y++)
         for (int x = 0; x < columns; x++) {
             const cv::Point from(x * value.cols / columns, y * value.rows / rows);
             const cv::Point to((x + 1) * value.cols / columns, (y + 1) * value.rows / rows);
             const Cell cell = MeasureCell(value, picture, {from, to});
+            brightness.at<uchar>(y, x) = cell.brightness;
             colours.at<cv::Vec3b>(y, x) = cell.paper;
             page.isWritten.at<uchar>(y, x) = cell.isWritten ? 255 : 0;
         }
-    const cv::Mat brightness = BrightestChannel(colours);
-    page.tint = FullyLit(colours, brightness);
+    page.tint = FullyLit(colours, BrightestChannel(colours));
     const cv::Scalar paper = CommonTint(page.tint, brightness);
     cv::inRange(page.tint, paper - cv::Scalar::all(likeTint), paper + cv::Scalar::all(likeTint),
                 page.isPaperColour);

@@ -1,5 +1,7 @@
 #include "capture/imaging/page_regions.h"
 
+#include <opencv2/imgproc.hpp>
+
 #include <algorithm>
 #include <array>
 #include <cmath>
@@ -32,6 +34,52 @@ cv::Point NextCell(const PageCells &page, const cv::Mat &mask, cv::Point from, c
             break;
     }
     return neighbour;
+}
+
+// A step between two even parts: soft shadows change before and behind it as well.
+template <int Channels>
+bool IsSharpStep(const uchar *cell, std::ptrdiff_t way, int least)
+{
+    for (int i = 0; i < Channels; i++, cell++) {
+        const int step = std::abs(cell[way] - cell[-way]);
+        if (step < least)
+            continue;
+        const int around =
+            std::abs(cell[2 * way] - cell[way]) + std::abs(cell[-way] - cell[-2 * way]);
+        if (2 * around < step && 3 * std::abs(cell[3 * way] - cell[-3 * way]) < 4 * step)
+            return true;
+    }
+    return false;
+}
+
+// The edges of print, and the rims of sharp shadows. Straight ones are closed where something
+// written hides them.
+cv::Mat FindSharpSteps(const PageCells &page)
+{
+    constexpr int room = 3, leastPercent = 3, gap = 7;
+    constexpr int leastTint = 5, darkNoise = 1000; // of 255: tints are rough in the dark
+    cv::Mat brightness, tint;
+    cv::medianBlur(page.tint, tint, 3);
+    cv::copyMakeBorder(page.brightness, brightness, room, room, room, room, cv::BORDER_REPLICATE);
+    cv::copyMakeBorder(tint, tint, room, room, room, room, cv::BORDER_REPLICATE);
+    const auto below = static_cast<std::ptrdiff_t>(brightness.step1());
+    const auto tintBelow = static_cast<std::ptrdiff_t>(tint.step1());
+    cv::Mat upright = cv::Mat::zeros(page.brightness.size(), CV_8U), level = upright.clone();
+    for (int y = 0; y < level.rows; y++)
+        for (int x = 0; x < level.cols; x++) {
+            const uchar *light = brightness.ptr(y + room) + x + room;
+            const uchar *colour = tint.ptr(y + room) + (x + room) * 3;
+            const int least = 2 + *light * leastPercent / 100;
+            const int leastColour = leastTint + darkNoise / std::max<int>(*light, 1);
+            if (IsSharpStep<1>(light, 1, least) || IsSharpStep<3>(colour, 3, leastColour))
+                upright.at<uchar>(y, x) = 255;
+            if (IsSharpStep<1>(light, below, least) ||
+                IsSharpStep<3>(colour, tintBelow, leastColour))
+                level.at<uchar>(y, x) = 255;
+        }
+    cv::morphologyEx(upright, upright, cv::MORPH_CLOSE, cv::Mat::ones(gap, 1, CV_8U));
+    cv::morphologyEx(level, level, cv::MORPH_CLOSE, cv::Mat::ones(1, gap, CV_8U));
+    return upright | level;
 }
 
 Region GrowRegion(const PageCells &page, const cv::Mat &mask, cv::Point start, cv::Mat &isLeft)
@@ -72,11 +120,6 @@ bool IsWritten(const PageCells &page, cv::Point cell)
     return cv::Rect({}, page.isWritten.size()).contains(cell) && page.isWritten.at<uchar>(cell);
 }
 
-bool IsWrittenBehind(const PageCells &page, cv::Point cell, cv::Point step)
-{
-    return IsWritten(page, cell + step) || IsWritten(page, cell + step * 2);
-}
-
 // Beyond the rim, a cell that lies partly in the dark looks written anyway.
 bool IsWrittenAcross(const PageCells &page, cv::Point cell, cv::Point beyond, cv::Point step)
 {
@@ -88,7 +131,7 @@ bool IsWrittenAcross(const PageCells &page, cv::Point cell, cv::Point beyond, cv
 std::vector<Region> FindRegions(const PageCells &page, const cv::Mat &mask, size_t fewestCells)
 {
     std::vector<Region> regions;
-    cv::Mat isLeft = mask.clone();
+    cv::Mat isLeft = mask & ~FindSharpSteps(page);
     for (int y = 0; y < mask.rows; y++)
         for (int x = 0; x < mask.cols; x++) {
             if (!isLeft.at<uchar>(y, x))
@@ -122,11 +165,13 @@ Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, i
             const float light = page.brightness.at<uchar>(*beyond);
             rim.cells.push_back(cell);
             rim.ratios.push_back(page.brightness.at<uchar>(cell) / std::max(light, 1.0f));
-            rim.written +=
-                IsWrittenBehind(page, cell, -step) && IsWrittenBehind(page, *beyond, step);
+            rim.tint += cv::Vec3f(page.tint.at<cv::Vec3b>(cell)) -
+                        cv::Vec3f(page.tint.at<cv::Vec3b>(*beyond));
             rim.crossed += IsWrittenAcross(page, cell, *beyond, step);
             break;
         }
+    if (!rim.cells.empty())
+        rim.tint /= static_cast<float>(rim.cells.size());
     return rim;
 }
 
@@ -144,10 +189,13 @@ Rim::EvenPart Rim::FindEvenPart() const
             lowest = *from;
         }
     }
-    EvenPart part{lowest * (1 + spread) / 2, {}};
+    EvenPart part;
     for (size_t i = 0; i < cells.size(); i++)
-        if (ratios[i] >= lowest && ratios[i] <= lowest * spread)
+        if (ratios[i] >= lowest && ratios[i] <= lowest * spread) {
             part.cells.push_back(cells[i]);
+            part.ratio += ratios[i];
+        }
+    part.ratio /= std::max(static_cast<float>(part.cells.size()), 1.0f);
     return part;
 }
 

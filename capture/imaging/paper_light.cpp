@@ -47,6 +47,16 @@ bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colou
     return isPale && mean >= minMean && LiesAroundPrint(sheet);
 }
 
+// The cells of the sheet that lie on the edge of something are no print.
+cv::Mat FindPrint(const cv::Mat &sheet)
+{
+    const cv::Mat near = cv::Mat::ones(5, 5, CV_8U);
+    cv::Mat bare, print;
+    cv::morphologyEx(sheet, bare, cv::MORPH_CLOSE, near);
+    cv::dilate(~bare, print, cv::Mat::ones(3, 3, CV_8U));
+    return print;
+}
+
 } // namespace
 
 PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMean,
@@ -60,10 +70,13 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     light.colour = MeanColour(page.tint, sheet);
     if (!IsPaper(page, sheet, light.colour, minPaperMean))
         return {};
-    const bool isCard = pageType == ePageCard; // printed all over with soft tints
-    const cv::Mat cells = isCard ? FitLight(page, sheet) : SpreadLight(page, sheet);
-    cv::resize(cells, light.brightness, value.size());
-    if (!isCard)
-        FollowShadowRims(value, cells, sheet, light.brightness);
+    cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
+    if (pageType == ePageCard) { // printed all over with soft tints
+        cv::resize(FitLight(page, sheet), light.brightness, value.size());
+        return light;
+    }
+    const PrintLight cells = SpreadLight(page, sheet);
+    cv::resize(cells.light, light.brightness, value.size());
+    FollowShadowRims(value, cells.light, cells.ground, light.brightness);
     return light;
 }

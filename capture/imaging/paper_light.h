@@ -9,6 +9,7 @@
 struct PaperLight
 {
     cv::Mat brightness; // CV_8U
+    cv::Mat isPrint;    // CV_8U: pictures and tinted areas, not what is written on bare paper
     cv::Vec3b colour;   // of the paper, as if fully lit
 };
 

@@ -15,7 +15,7 @@ constexpr int writing = 15; // pixels: strokes are thinner
 // What the cells of the grid allow.
 struct Limits
 {
-    const cv::Mat &darkest, &brightest, &rims;
+    const cv::Mat &darkest, &brightest, &ground, &rims;
 };
 
 void FollowRims(const cv::Mat &value, const Limits &limits, const cv::Rect &cells, cv::Mat &light)
@@ -30,12 +30,14 @@ void FollowRims(const cv::Mat &value, const Limits &limits, const cv::Rect &cell
                             cv::Rect({}, value.size());
     if (place.empty())
         return;
-    cv::Mat paper, lowest, highest, isRim;
+    cv::Mat paper, lowest, highest, ground, isRim;
     cv::morphologyEx(value(around), paper, cv::MORPH_CLOSE, cv::Mat::ones(writing, writing, CV_8U));
     paper = paper(place - around.tl());
     cv::resize(limits.darkest(cells), lowest, place.size());
     cv::resize(limits.brightest(cells), highest, place.size());
     cv::resize(limits.rims(cells), isRim, place.size(), 0, 0, cv::INTER_NEAREST);
+    cv::resize(limits.ground(cells), ground, place.size(), 0, 0, cv::INTER_NEAREST);
+    cv::divide(paper, ground, paper, 255);
     cv::max(paper, lowest, paper);
     cv::min(paper, highest, paper);
     paper.copyTo(light(place), isRim);
@@ -43,7 +45,7 @@ void FollowRims(const cv::Mat &value, const Limits &limits, const cv::Rect &cell
 
 } // namespace
 
-void FollowShadowRims(const cv::Mat &value, const cv::Mat &grid, const cv::Mat &isSheet,
+void FollowShadowRims(const cv::Mat &value, const cv::Mat &grid, const cv::Mat &ground,
                       cv::Mat &light)
 {
     constexpr double leastStep = 0.1; // between cells that lie close together
@@ -53,16 +55,14 @@ void FollowShadowRims(const cv::Mat &value, const cv::Mat &grid, const cv::Mat &
     cv::dilate(grid, brightest, near);
     brightest.convertTo(limit, CV_8U, 1 - leastStep);
     cv::compare(darkest, limit, rims, cv::CMP_LT);
-    cv::Mat paperCells;
-    cv::morphologyEx(isSheet, paperCells, cv::MORPH_CLOSE, near); // those on the rim itself too
-    rims &= paperCells;
+    rims &= ground > 0;
     // Tile by tile: a rim runs across the whole picture, but is thin.
     constexpr int tile = 16;
     for (int y = 0; y < grid.rows; y += tile)
         for (int x = 0; x < grid.cols; x += tile) {
             const cv::Rect cells = cv::Rect(x, y, tile, tile) & cv::Rect({}, grid.size());
             if (cv::countNonZero(rims(cells)) > 0)
-                FollowRims(value, {darkest, brightest, rims}, cells, light);
+                FollowRims(value, {darkest, brightest, ground, rims}, cells, light);
         }
     ShowStep("light along rims", light);
 }

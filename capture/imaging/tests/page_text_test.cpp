@@ -194,6 +194,47 @@ TEST(ShadowRemoval, TellsPaperOnBothSidesOfAShadow)
     }
 }
 
+// The rows of a table and boxes behind print are no shadows, neither gray nor in pale colours, and
+// stay under the rim of one.
+TEST(ShadowRemoval, KeepsTheGroundsOfPrint)
+{
+    struct Ground
+    {
+        cv::Rect place;
+        cv::Scalar colour;
+    };
+    const std::vector<Ground> grounds{{{100, 400, 1000, 60}, cv::Scalar::all(215)},
+                                      {{100, 520, 1000, 60}, cv::Scalar::all(215)},
+                                      {{100, 640, 1000, 60}, cv::Scalar::all(215)},
+                                      {{100, 900, 400, 200}, {247, 235, 221}},
+                                      {{600, 900, 400, 200}, {218, 239, 226}},
+                                      {{100, 1200, 900, 150}, cv::Scalar::all(225)}};
+    cv::Mat print(1600, 1200, CV_8UC3, cv::Scalar::all(252)), light = print.clone();
+    for (const Ground &ground : grounds) {
+        print(ground.place).setTo(ground.colour);
+        cv::putText(print, "12 boxes of paper", ground.place.tl() + cv::Point(20, 42),
+                    cv::FONT_HERSHEY_SIMPLEX, 1, cv::Scalar::all(30), 2, cv::LINE_AA);
+    }
+    for (int x = 0; x < light.cols; x++) // the lamp stands at the left
+        light.col(x) = cv::Scalar(205, 225, 230) * (1 - 0.2 * x / light.cols);
+    cv::Mat shadowed = light.clone();
+    cv::fillConvexPoly(shadowed, std::vector<cv::Point>{{700, -5}, {1205, -5}, {1205, 1300}},
+                       cv::Scalar(110, 120, 123));
+    for (const cv::Mat &lamp : {light, shadowed}) {
+        cv::Mat page, result;
+        cv::GaussianBlur(lamp, page, {0, 0}, 1);
+        cv::multiply(print, page, page, 1.0 / 255);
+        ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
+        EXPECT_GT(cv::mean(result(cv::Rect(100, 1400, 1000, 150)))[0], 252);
+        for (const Ground &ground : grounds) {
+            const cv::Rect beside(ground.place.x + 10, ground.place.y + 4, 300, 8); // the writing
+            const cv::Scalar colour = cv::mean(result(beside));
+            for (int i = 0; i < 3; i++)
+                EXPECT_NEAR(colour[i], ground.colour[i] * 265 / 252, 9) << ground.place << i;
+        }
+    }
+}
+
 // What shows no paper has no shadow to remove, but colours to lose.
 TEST(ShadowRemoval, LeavesPhotographsAlone)
 {
