@@ -48,7 +48,7 @@ public:
             m_network = cv::dnn::readNetFromONNX(reinterpret_cast<const char *>(trainedPageMap),
                                                  trainedPageMapEnd - trainedPageMap);
         m_network.setInput(input);
-        return m_network.forward();
+        return m_network.forward().clone(); // the next call writes over the original
     }
 
 private:
@@ -74,9 +74,9 @@ PageMap::PageMap(const cv::Mat &picture)
         cv::transpose(small, small);
     if (small.channels() == 1)
         cv::cvtColor(small, small, cv::COLOR_GRAY2BGR);
-    const cv::Mat told = LentNetwork().Run(
+    cv::Mat told = LentNetwork().Run(
         cv::dnn::blobFromImage(small, 1 / 255.0, inputSize, cv::Scalar::all(127.5)));
-    const cv::Mat odds(told.size[2], told.size[3], CV_32F, const_cast<uchar *>(told.data));
+    const cv::Mat odds(told.size[2], told.size[3], CV_32F, told.data);
     // Sharpened, since traces of doubt all over the desk add up to more than a small card.
     cv::exp(-2 * odds, m_likeliness);
     m_likeliness = 1 / (1 + m_likeliness);

@@ -169,9 +169,10 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
     for (Sheet &sheet : sheets)
         Refine(sheet, finder);
     if (!sheets.empty()) {
+        constexpr double roughness = 0.1; // of the map
         Sheet extended = sheets.front();
         ExtendBeyondPrint(clean, extended);
-        if (map.Agreement(extended.corners) > map.Agreement(sheets.front().corners) - 0.1)
+        if (map.Agreement(extended.corners) > map.Agreement(sheets.front().corners) - roughness)
             sheets.front() = extended;
         sheets.front().overhangs = FindOverhangs(clean, sheets.front());
     }

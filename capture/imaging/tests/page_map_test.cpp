@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <future>
 
 using namespace testkit;
 
@@ -41,4 +42,23 @@ TEST(PageMap, TellsASheetFromItsPartsAndFromTheDesk)
         EXPECT_LT(map.Agreement(PartOf(sheet, 0.6f)), 0.7) << kind;
         EXPECT_LT(map.Agreement(PartOf(sheet, 1.6f)), 0.75) << kind;
     }
+}
+
+// Captures are worked on side by side.
+TEST(PageMap, IsTheSameOnSeveralThreads)
+{
+    const PhotoBox photos;
+    const cv::Mat pictures[] = {MakeScene("band", 1, photos).picture,
+                                cv::Mat(900, 1200, CV_8UC3, cv::Scalar(40, 60, 90))};
+    const double alone[] = {PageMap(pictures[0]).Share(), PageMap(pictures[1]).Share()};
+    std::vector<std::future<int>> threads;
+    for (int i = 0; i < 8; i++)
+        threads.push_back(std::async(std::launch::async, [&, i] {
+            int different = 0;
+            for (int round = 0; round < 50; round++)
+                different += PageMap(pictures[i % 2]).Share() != alone[i % 2];
+            return different;
+        }));
+    for (std::future<int> &thread : threads)
+        EXPECT_EQ(thread.get(), 0);
 }
