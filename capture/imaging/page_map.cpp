@@ -102,6 +102,25 @@ double PageMap::Share() const
     return m_total / static_cast<double>(m_likeliness.total());
 }
 
+std::vector<cv::Point2f> PageMap::Region() const
+{
+    constexpr int finer = 4;
+    cv::Mat fine;
+    cv::resize(m_likeliness, fine, {}, finer, finer, cv::INTER_LINEAR);
+    std::vector<cv::Point2f> region;
+    double largest = 0;
+    for (const std::vector<cv::Point> &contour : OuterContours(fine > 0.5)) {
+        const double area = cv::contourArea(contour);
+        if (area <= largest)
+            continue;
+        largest = area;
+        region.clear();
+        for (const cv::Point &at : contour)
+            region.emplace_back((at.x + 0.5) * m_cell.x / finer, (at.y + 0.5) * m_cell.y / finer);
+    }
+    return region;
+}
+
 double PageMap::SumBefore(int row, double x) const
 {
     const int column = static_cast<int>(x);

@@ -2,7 +2,9 @@
 
 #include <opencv2/core.hpp>
 
+#include <algorithm>
 #include <array>
+#include <vector>
 
 // Roughly where in a photograph the sheet lies that is meant: a small trained network tells it from
 // the desk and from all that lies about, whatever is printed on it. It knows nothing of exact
@@ -18,7 +20,9 @@ public:
     // How well a convex outline, in the picture's pixels, encloses the sheet and nothing else: from
     // 0 to 1. What lies outside the picture doesn't count.
     double Agreement(const std::array<cv::Point2f, 4> &corners) const;
-    double Share() const; // of the picture, by the sheet
+    double Share() const;                    // of the picture, by the sheet
+    std::vector<cv::Point2f> Region() const; // the outline of the sheet, roughly
+    float CellSize() const { return static_cast<float>(std::max(m_cell.x, m_cell.y)); }
 
 private:
     double SumBefore(int row, double x) const;

@@ -291,13 +291,40 @@ std::vector<cv::RotatedRect> FindOutlinedPages(const cv::Mat &source,
     return pages;
 }
 
+bool ShowsCorner(const cv::RotatedRect &page, cv::Size photograph)
+{
+    const auto width = static_cast<float>(photograph.width);
+    const auto height = static_cast<float>(photograph.height);
+    const cv::Rect2f inside(width * 0.03f, height * 0.03f, width * 0.94f, height * 0.94f);
+    const std::vector<cv::Point> corners = GetRotatedRectCorners(page);
+    return std::any_of(corners.begin(), corners.end(),
+                       [&inside](cv::Point2f corner) { return inside.contains(corner); });
+}
+
+// Whether the outlines are only those of things that are printed on a page, which fills the
+// photograph. Where not one corner can be seen, an edge across the photograph is the page's own
+// only when nothing but desk lies beyond.
+bool ArePrinted(const cv::Mat &source, const std::vector<cv::RotatedRect> &pages,
+                const PageMap &map, const SearchSettings &settings)
+{
+    constexpr double certain = 0.9, mostOnPaper = 0.1, mostOnDesk = 0.01;
+    if (ShowsCorner(pages.front(), source.size()))
+        return Agreement(map, pages.front()) < certain &&
+               WritingAround(source, pages) > mostOnPaper;
+    Contour outline = GetRotatedRectCorners(pages.front());
+    for (cv::Point &corner : outline)
+        corner = ShrinkPoint(corner, settings.scale);
+    return WritingAround(source, pages) > mostOnDesk ||
+           !StandsOut(Shrink(source, settings.scale), outline);
+}
+
 std::vector<cv::RotatedRect> FindPages(const cv::Mat &source, const PageMap &map,
                                        const SearchSettings &settings)
 {
     std::vector<cv::RotatedRect> pages = FindStraightPages(source, settings, map);
     if (pages.empty())
         pages = FindOutlinedPages(source, settings, map);
-    if (!pages.empty() && IsWrittenAround(source, pages))
+    if (!pages.empty() && ArePrinted(source, pages, map, settings))
         pages.clear();
     return pages;
 }

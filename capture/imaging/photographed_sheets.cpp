@@ -103,10 +103,10 @@ std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, 
     return groups;
 }
 
-bool IsWrittenAround(const cv::Mat &photograph, const std::vector<cv::RotatedRect> &outlines)
+double WritingAround(const cv::Mat &photograph, const std::vector<cv::RotatedRect> &outlines)
 {
     constexpr double scale = 0.2;
-    constexpr double pageShare = 0.1, largePrintShare = 0.07; // of the photograph
+    constexpr double largePrint = 1.4; // it leaves more room between its letters
     constexpr double darkPaper = 110, smallThing = 0.2;
 
     cv::Mat small = ToGray(Shrink(photograph, scale));
@@ -119,12 +119,11 @@ bool IsWrittenAround(const cv::Mat &photograph, const std::vector<cv::RotatedRec
     if (cv::mean(small, around)[0] < darkPaper) {
         // Pages with pale writing are rare, dark desks aren't: only what is small can be print.
         if (cv::countNonZero(around) < (1 - smallThing) * static_cast<double>(around.total()))
-            return false;
+            return 0;
         cv::resize(ToGray(photograph), small, small.size(), 0, 0, cv::INTER_AREA);
         small = ~small;
     }
-    if (WrittenShare(small, around) > pageShare)
-        return true;
+    const double share = WrittenShare(small, around);
     cv::resize(small, small, small.size() / 2, 0, 0, cv::INTER_AREA);
-    return WrittenShare(small, around) > largePrintShare;
+    return std::max(share, largePrint * WrittenShare(small, around));
 }

@@ -16,6 +16,6 @@ struct SheetGroup
 // In the photograph's pixels, the clearest one first. The search runs on a shrunk picture.
 std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, const PageMap &map);
 
-// Whether a page fills the photograph and the outlines are only pictures or logos on it: there is
-// writing all around them.
-bool IsWrittenAround(const cv::Mat &photograph, const std::vector<cv::RotatedRect> &outlines);
+// How much of the photograph is written on outside the outlines. When that is a lot, a page fills
+// it and they are only pictures or logos on that.
+double WritingAround(const cv::Mat &photograph, const std::vector<cv::RotatedRect> &outlines);

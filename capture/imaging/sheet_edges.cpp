@@ -1,7 +1,7 @@
 #include "capture/imaging/sheet_edges.h"
 
 #include "capture/imaging/picture_tools.h"
-#include "capture/imaging/straight_lines.h"
+#include "capture/imaging/line_finder.h"
 
 #include <opencv2/imgproc.hpp>
 

@@ -2,7 +2,7 @@
 
 #include "capture/imaging/page_map.h"
 #include "capture/imaging/sheet_search.h"
-#include "capture/imaging/straight_lines.h"
+#include "capture/imaging/straight_line.h"
 
 #include <opencv2/core.hpp>
 

@@ -1,12 +1,14 @@
 #include "capture/imaging/sheet_search.h"
 
 #include "capture/imaging/desk_colours.h"
+#include "capture/imaging/line_finder.h"
+#include "capture/imaging/mapped_sheet.h"
 #include "capture/imaging/overhangs.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/sheet_end.h"
 #include "capture/imaging/sheet_extent.h"
 #include "capture/imaging/sheet_grid.h"
 #include "capture/imaging/steps.h"
-#include "capture/imaging/straight_lines.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -159,6 +161,7 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
     std::vector<Sheet> sheets;
     SheetCandidate best = ClearestSheet(clean, grids, IsDeskPatterned(lines));
     ChooseMapped(grids, map, best);
+    const double needed = best.score > 0 ? (best.isClear ? 0.3 : 0.1) : 0;
     while (best.score > 0) {
         sheets.push_back(best.sheet);
         best = {};
@@ -166,8 +169,14 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
             for (const SheetGrid &grid : grids)
                 grid.FindWhole(sheets, best);
     }
-    for (Sheet &sheet : sheets)
+    for (Sheet &sheet : sheets) {
+        EndBeforeBorder(clean, sheet);
         Refine(sheet, finder);
+    }
+    const double agreement = sheets.empty() ? 0 : map.Agreement(sheets.front().corners);
+    if (const std::optional<Sheet> mapped = FindMappedSheet(clean, map))
+        if (map.Agreement(mapped->corners) > agreement + needed)
+            sheets = {*mapped};
     if (!sheets.empty()) {
         constexpr double roughness = 0.1; // of the map
         Sheet extended = sheets.front();

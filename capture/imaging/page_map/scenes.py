@@ -143,6 +143,60 @@ def form(dice, area, ink):
         top += tall + gap
 
 
+def chart(dice, area):
+    """Maps, plans and diagrams: coloured regions, lines across them, and names."""
+    height, width = area.shape[:2]
+    land = dice.clouds(height, width, dice.between(10, 70))
+    area[:] = dice.colour((0, 0.5), (0.6, 1))
+    for level in sorted(dice.between(-1.2, 1.5) for _ in range(dice.whole(1, 5))):
+        area[land > level] = dice.colour((0, 0.6), (0.5, 1))
+    for _ in range(dice.whole(2, 14)):
+        line = np.cumsum(dice.rng.normal(0, dice.between(3, 15), (dice.whole(3, 25), 2)), 0) + dice.rng.uniform(0, 1, 2) * [width, height]
+        cv2.polylines(area, [np.int32(line * 8)], False, dice.colour((0, 1), (0, 0.9)).tolist(), dice.whole(1, 2), cv2.LINE_AA, 3)
+    for _ in range(dice.whole(3, 25)):
+        x, y = dice.whole(0, max(0, width - 20)), dice.whole(0, max(0, height - 3))
+        area[y:y + 2, x:x + dice.whole(4, 20)] *= 0.4
+
+
+def plan(dice, area, ink):
+    """Rooms, or parts of a machine: lines, hardly any words."""
+    height, width = area.shape[:2]
+    boxes = [(2, 2, width - 3, height - 3)]
+    for _ in range(dice.whole(3, 40)):
+        x, y, right, bottom = boxes.pop(dice.whole(0, len(boxes) - 1))
+        share = dice.between(0.25, 0.75)
+        if right - x > bottom - y:
+            cut = int(x + (right - x) * share)
+            boxes += [(x, y, cut, bottom), (cut, y, right, bottom)]
+        else:
+            cut = int(y + (bottom - y) * share)
+            boxes += [(x, y, right, cut), (x, cut, right, bottom)]
+    colour, left_out = (area[0, 0] + (ink - area[0, 0]) * dice.between(0.3, 1)).tolist(), dice.between(0, 0.5)
+    for x, y, right, bottom in boxes:
+        if dice.chance(left_out):
+            continue
+        if dice.chance(0.8):
+            cv2.rectangle(area, (x, y), (right, bottom), colour, 1, cv2.LINE_AA)
+        else:
+            cv2.circle(area, ((x + right) // 2, (y + bottom) // 2), max(2, min(right - x, bottom - y) // 2), colour, 1, cv2.LINE_AA)
+
+
+def sparse(dice, area, ink):
+    """A few things on a large plain ground."""
+    height, width = area.shape[:2]
+    for _ in range(dice.whole(1, 4)):
+        tall, wide = dice.whole(10, max(11, height // 3)), dice.whole(20, max(21, int(width * 0.8)))
+        top, left = dice.whole(0, max(0, height - tall)), dice.whole(0, max(0, width - wide))
+        part = area[top:top + tall, left:left + wide]
+        if dice.chance(0.55):
+            title(dice, part, dice.one_of([ink, dice.colour((0.3, 1), (0.4, 1))]))
+        elif dice.chance(0.5):
+            part[:] = photograph(dice, *part.shape[:2])
+        else:
+            part[:] = dice.colour((0, 1), (0.02, 1))
+            text(dice, part[3:-3, 3:-3], 1 - part[0, 0])
+
+
 def code(dice, area):
     height, width = area.shape[:2]
     if dice.chance(0.5):
@@ -174,8 +228,10 @@ def fill(dice, area, ink, depth=0):
     kind = dice.rng.random()
     if kind < 0.42:
         text(dice, area, ink, fill=dice.between(0.4, 1))
-    elif kind < 0.54:
+    elif kind < 0.51:
         area[:] = photograph(dice, height, width)
+    elif kind < 0.54:
+        chart(dice, area)
     elif kind < 0.62:
         table(dice, area, ink)
     elif kind < 0.70:
@@ -194,8 +250,25 @@ def fill(dice, area, ink, depth=0):
         cv2.polylines(area, [np.int32(points)], dice.chance(0.3), dice.colour((0, 1), (0, 0.7)).tolist(), 1, cv2.LINE_AA)
 
 
+def shape(dice, height, width, rounding=0):
+    """What of a box is covered by a sheet with such corners."""
+    cover = np.ones((height, width), np.float32)
+    if rounding:
+        radius = int(rounding * max(height, width))
+        cover[:] = 0
+        cv2.rectangle(cover, (radius, 0), (width - radius, height), 1, -1)
+        cv2.rectangle(cover, (0, radius), (width, height - radius), 1, -1)
+        for x in (radius, width - radius - 1):
+            for y in (radius, height - radius - 1):
+                cv2.circle(cover, (x, y), radius, 1, -1)
+    elif dice.chance(0.06):  # a corner is folded or torn off
+        size = dice.whole(6, 50)
+        cv2.fillConvexPoly(cover, np.int32([[0, 0], [size, 0], [0, dice.whole(6, 50)]]), 0)
+    return cover
+
+
 def sheet(dice, like=None):
-    """A printed sheet, seen from above, and the rounding of its corners."""
+    """A printed sheet, seen from above, and its shape."""
     sides = dice.one_of([(1, 1.414)] * 6 + [(1, 1.294)] * 2 + [(1, 1.586)] * 2 + [(1, 1), (1, 1.25), (1, 1.5), (1, dice.between(1, 5))])
     long_side = dice.whole(230, 380)
     height, width = long_side, int(long_side / sides[1])
@@ -217,7 +290,7 @@ def sheet(dice, like=None):
             cv2.rectangle(page, (0, 0), (width - 1, height - 1), (0.97, 0.97, 0.97), 2 * border)
         if dice.chance(0.4):
             title(dice, page[height // 8:height // 3, 8:-8], np.float32([1, 1, 1]))
-        return page, 0
+        return page, shape(dice, height, width)
     margin = int(min(height, width) * (dice.between(0.03, 0.13) if dice.chance(0.8) else 0))
     if dice.chance(0.2):  # a printed frame
         at = int(margin * dice.between(0.3, 1)) + 1
@@ -229,13 +302,23 @@ def sheet(dice, like=None):
     if 0.17 < kind < 0.24 and width != height:  # open passports and folded cards
         half = page[:height // 2] if height > width else page[:, :width // 2]
         half *= dice.between(0.85, 1.15)
-    fill(dice, page[margin:height - margin, margin:width - margin], ink)
+    inside = page[margin:height - margin, margin:width - margin]
+    if kind < 0.1:
+        dice.one_of([plan, sparse])(dice, inside, ink)
+    elif 0.24 < kind < 0.35:  # the whole sheet is one form, map or calendar
+        dice.one_of([form, form, table, plan, sparse, lambda dice, area, ink: chart(dice, area)])(dice, inside, ink)
+    else:
+        fill(dice, inside, ink)
     if dice.chance(0.3):  # a band up to the edge
         deep = int(dice.between(0.03, 0.25) * height)
         band = page[:deep] if dice.chance(0.6) else page[-deep:]
         band[:] = photograph(dice, *band.shape[:2]) if dice.chance(0.25) else dice.colour((0, 1), (0.1, 0.95))
         if dice.chance(0.6):
             title(dice, band, np.float32([1, 1, 1]))
+    if dice.chance(0.12):  # half of it, or more, is a picture or another colour
+        cut = int(dice.between(0.2, 0.8) * height)
+        part = dice.one_of([page[:cut], page[cut:]]) if dice.chance(0.7) else page[:, :int(dice.between(0.2, 0.8) * width)]
+        part[:] = photograph(dice, *part.shape[:2]) if dice.chance(0.7) else dice.colour((0, 1), (0.1, 1))
     if dice.chance(0.12):
         side = page[:, :int(dice.between(0.03, 0.3) * width)]
         side[:] = dice.colour((0, 1), (0.1, 0.95))
@@ -243,23 +326,29 @@ def sheet(dice, like=None):
         at = int(height * dice.one_of([0.33, 0.5, 0.66]))
         page[at:] *= dice.between(0.88, 1.08)
     is_card = max(sides) == 1.586 and dice.chance(0.7)
-    return np.clip(page, 0, 1), 0.06 if is_card else 0
+    return np.clip(page, 0, 1), shape(dice, height, width, 0.06 if is_card else 0)
 
 
 def book(dice):
-    """An open book: two pages, darker where they meet."""
+    """An open book: two pages that bend towards where they meet, and are darker there."""
     left = sheet(dice)[0]
     if dice.chance(0.6):
         right = sheet(dice)[0]
     else:
         right = left[:, ::-1]
-    shape = dice.whole(150, 200), dice.whole(220, 290)
-    pages = [cv2.resize(page, shape, interpolation=cv2.INTER_AREA) for page in (left, right)]
+    shape_of = dice.whole(150, 200), dice.whole(220, 290)
+    pages = [cv2.resize(page, shape_of, interpolation=cv2.INTER_AREA) for page in (left, right)]
     spread = np.hstack(pages)
-    away = np.abs(np.arange(spread.shape[1]) - shape[0]) / shape[0]
+    away = np.abs(np.arange(spread.shape[1]) - shape_of[0]) / shape_of[0]
     spread *= (1 - dice.between(0.1, 0.7) * np.exp(-away / dice.between(0.02, 0.12)))[None, :, None].astype(np.float32)
     spread *= (1 - dice.between(0, 0.25) * np.exp(-((away - 0.35) / 0.25) ** 2))[None, :, None].astype(np.float32)
-    return np.clip(spread, 0, 1), 0
+    bend = dice.between(0, 0.06) * np.exp(-away / dice.between(0.05, 0.4)) * dice.one_of([-1, 1, 1])
+    room = int(np.abs(bend).max() * shape_of[1]) + 1
+    spread = cv2.copyMakeBorder(spread, room, room, 0, 0, cv2.BORDER_REPLICATE)
+    x, y = np.meshgrid(np.arange(spread.shape[1], dtype=np.float32), np.arange(spread.shape[0], dtype=np.float32))
+    y += np.float32(bend * shape_of[1])
+    cover = ((y >= room) & (y < room + shape_of[1])).astype(np.float32)
+    return np.clip(cv2.remap(spread, x, y, cv2.INTER_LINEAR, borderMode=cv2.BORDER_REPLICATE), 0, 1), cover
 
 
 # What lies below
@@ -321,7 +410,7 @@ def desk(dice, height=HEIGHT, width=WIDTH):
         cover = np.zeros((height, width), np.float32)
         cv2.fillConvexPoly(cover, np.int32(rim * [width, height]), 1, cv2.LINE_AA)
         return mix(below, 0, cover) + mat * cover[..., None]
-    if kind < 0.835:  # newspaper, desk pads
+    if kind < 0.85:  # newspaper, desk pads
         print_below = sheet(dice)[0]
         big = cv2.resize(print_below, (int(width * 1.5), int(height * 1.5)), interpolation=cv2.INTER_LINEAR)
         turn = cv2.getRotationMatrix2D((width * 0.75, height * 0.75), dice.one_of([0, 90, dice.between(0, 360)]), dice.between(1, 1.6))
@@ -364,21 +453,9 @@ class Scene:
 
     tilt = 0.0
 
-    def put(self, printed, rounding, quad, height=None):
-        """A sheet at these corners; returns where it lies."""
+    def put(self, printed, cover, quad, height=None):
+        """A sheet of this shape at these corners; returns where it lies."""
         rows, columns = printed.shape[:2]
-        cover = np.ones((rows, columns), np.float32)
-        if rounding:
-            radius = int(rounding * max(rows, columns))
-            cover[:] = 0
-            cv2.rectangle(cover, (radius, 0), (columns - radius, rows), 1, -1)
-            cv2.rectangle(cover, (0, radius), (columns, rows - radius), 1, -1)
-            for x in (radius, columns - radius - 1):
-                for y in (radius, rows - radius - 1):
-                    cv2.circle(cover, (x, y), radius, 1, -1)
-        elif self.dice.chance(0.06):  # a corner is folded or torn off
-            size = self.dice.whole(6, 50)
-            cv2.fillConvexPoly(cover, np.int32([[0, 0], [size, 0], [0, self.dice.whole(6, 50)]]), 0)
         around = np.float32([[0, 0], [columns, 0], [columns, rows], [0, rows]]) - 0.5
         matrix = cv2.getPerspectiveTransform(around, np.float32(quad))
         shrink = np.linalg.norm(quad[1] - quad[0]) / columns
@@ -395,6 +472,18 @@ class Scene:
             colours *= (1 + 0.03 * strength * self.dice.noise(HEIGHT, WIDTH, self.dice.between(8, 60)))[..., None]
         self.lay(cover, colours, height if height is not None else self.dice.between(0, 2.5))
         return cover
+
+    def put_below(self, quad, is_book):
+        """What is somewhat larger than the sheet on it: a book's cover and its other leaves, a
+        clipboard, a folder, a mat."""
+        dice, size = self.dice, (250, 250)
+        plain = np.ones((*size, 3), np.float32) * dice.colour((0, 0.9), dice.one_of([(0.03, 0.3), (0.1, 0.95)]))
+        centre = quad.mean(0)
+        grown = lambda least, most: centre + (quad - centre) * dice.rng.uniform(least, most, 2) + dice.rng.normal(0, 2, 2)
+        self.put(plain, shape(dice, *size), np.float32(grown(1.01, 1.1 if is_book else 1.7)))
+        if is_book:
+            leaves = np.ones((*size, 3), np.float32) * dice.between(0.6, 0.95) * (1 - 0.25 * dice.rng.random(250))[None, :, None]
+            self.unsure = np.maximum(self.unsure, self.put(np.float32(leaves), shape(dice, *size), np.float32(grown(1, 1.05)), 1))
 
     def stick(self, start, angle, length, thickness, colour, rounded=True):
         """Pens, rulers, fingers and arms are sticks."""
@@ -510,23 +599,26 @@ def draw(seed):
         scene.thing(np.float32([dice.between(0, WIDTH), dice.between(0, HEIGHT)]))
     if not dice.chance(0.09):
         like = scene.picture.mean((0, 1)) if dice.chance(0.12) else None
-        printed, rounding = book(dice) if dice.chance(0.07) else sheet(dice, like)
+        is_book = dice.chance(0.14)
+        printed, cover = book(dice) if is_book else sheet(dice, like)
         quad = place(dice, scene, printed.shape[1] / printed.shape[0])
+        if dice.chance(0.5 if is_book else 0.1):
+            scene.put_below(quad, is_book)
         area = cv2.contourArea(np.float32(quad))
         if dice.chance(0.12):  # other sheets, partly below it
             for _ in range(dice.whole(1, 3)):
-                other, its_rounding = sheet(dice)
+                other, its_shape = sheet(dice)
                 centre = dice.between(0, WIDTH), dice.between(0, HEIGHT)
                 where = scene.corners(other.shape[1] / other.shape[0], math.sqrt(area) * dice.between(0.4, 1.2), centre, dice.between(0, 6.3))
-                scene.unsure = np.maximum(scene.unsure, scene.put(other, its_rounding, where))
-        scene.page = scene.put(printed, rounding, quad)
+                scene.unsure = np.maximum(scene.unsure, scene.put(other, its_shape, where))
+        scene.page = scene.put(printed, cover, quad)
         scene.unsure *= 1 - scene.page
         if dice.chance(0.08):  # a smaller paper over its edge
-            other, its_rounding = sheet(dice)
+            other, its_shape = sheet(dice)
             at = dice.whole(0, 3)
             edge = quad[at] + (quad[(at + 1) % 4] - quad[at]) * dice.between(0, 1)
             where = scene.corners(other.shape[1] / other.shape[0], math.sqrt(area) * dice.between(0.25, 0.6), edge, dice.between(0, 6.3))
-            scene.unsure = np.maximum(scene.unsure, scene.put(other, its_rounding, where) * (1 - scene.page))
+            scene.unsure = np.maximum(scene.unsure, scene.put(other, its_shape, where) * (1 - scene.page))
         for _ in range(dice.one_of([0, 0, 0, 0, 1, 2])):
             scene.thing(np.float32([dice.between(0, WIDTH), dice.between(0, HEIGHT)]))
         for _ in range(dice.one_of([0] * 8 + [1, 1, 2])):

@@ -1,0 +1,33 @@
+#include "capture/imaging/side_steps.h"
+
+#include <algorithm>
+#include <vector>
+
+SideStep StepAlong(const cv::Mat &smooth, cv::Point2f from, cv::Point2f to)
+{
+    constexpr float every = 5, beside = 3; // pixels
+    constexpr size_t fewest = 5;
+    const auto length = static_cast<float>(cv::norm(to - from));
+    const cv::Point2f way = (to - from) / length, across = cv::Point2f(way.y, -way.x) * beside;
+    const cv::Rect frame({}, smooth.size());
+    std::vector<cv::Vec3f> changes;
+    SideStep step;
+    for (float t = every; t < length - every; t += every) {
+        const cv::Point ahead = from + way * t + across, behind = from + way * t - across;
+        if (!frame.contains(ahead) || !frame.contains(behind))
+            continue;
+        changes.push_back(cv::Vec3f(smooth.at<cv::Vec3b>(ahead)) -
+                          cv::Vec3f(smooth.at<cv::Vec3b>(behind)));
+        step.change += changes.back();
+    }
+    if (changes.size() < fewest)
+        return {};
+    step.change /= static_cast<float>(changes.size());
+    const float least = 0.25f * step.change.dot(step.change);
+    const auto alike = std::count_if(changes.begin(), changes.end(), [&](const cv::Vec3f &change) {
+        return change.dot(step.change) > least;
+    });
+    step.height = cv::norm(step.change);
+    step.clear = static_cast<double>(alike) / static_cast<double>(changes.size());
+    return step;
+}
