@@ -1,6 +1,7 @@
 #include "capture/imaging/mapped_sheet.h"
 
 #include "capture/imaging/geometry.h"
+#include "capture/imaging/picture_tools.h"
 #include "capture/imaging/side_steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -12,6 +13,21 @@ namespace
 {
 
 using Corners = std::array<cv::Point2f, 4>;
+
+// Writing and lines on the sheet are gone, its own edges remain.
+cv::Mat WithoutPrint(const cv::Mat &picture, const Corners &sheet)
+{
+    constexpr double darkPaper = 110;
+    constexpr int largestLetter = 11;
+    cv::Mat inside = cv::Mat::zeros(picture.size(), CV_8U), clean;
+    FillContour(inside, {sheet.begin(), sheet.end()}, 255);
+    const cv::Scalar colour = cv::mean(picture, inside);
+    const bool isDark = (colour[0] + colour[1] + colour[2]) / 3 < darkPaper;
+    cv::morphologyEx(picture, clean, isDark ? cv::MORPH_OPEN : cv::MORPH_CLOSE,
+                     cv::Mat::ones(largestLetter, largestLetter, CV_8U));
+    cv::blur(clean, clean, {3, 3});
+    return clean;
+}
 
 // The four corners that agree best with the map.
 Corners FitToMap(const PageMap &map)
@@ -106,8 +122,7 @@ std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map)
     const Corners rough = FitToMap(map);
     if (map.Agreement(rough) < leastAgreement)
         return {};
-    cv::Mat smooth;
-    cv::blur(picture, smooth, {3, 3});
+    const cv::Mat smooth = WithoutPrint(picture, rough);
     const int reach = cvRound(1.3f * map.CellSize());
     std::array<std::pair<cv::Point2f, cv::Point2f>, 4> sides;
     int seen = 0;

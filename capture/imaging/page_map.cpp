@@ -132,7 +132,18 @@ double PageMap::SumBefore(int row, double x) const
 
 double PageMap::Agreement(const std::array<cv::Point2f, 4> &corners) const
 {
-    double inside = 0, area = 0;
+    const Part inside = Inside(corners);
+    return inside.sheet / std::max(1e-9, inside.area + m_total - inside.sheet);
+}
+
+double PageMap::Enclosed(const std::array<cv::Point2f, 4> &corners) const
+{
+    return Inside(corners).sheet / std::max(1e-9, m_total);
+}
+
+PageMap::Part PageMap::Inside(const std::array<cv::Point2f, 4> &corners) const
+{
+    Part inside;
     for (int row = 0; row < m_likeliness.rows; row++) {
         const double y = (row + 0.5) * m_cell.y;
         double left = m_likeliness.cols, right = 0;
@@ -148,8 +159,8 @@ double PageMap::Agreement(const std::array<cv::Point2f, 4> &corners) const
         right = std::min(right, static_cast<double>(m_likeliness.cols));
         if (left >= right)
             continue;
-        inside += SumBefore(row, right) - SumBefore(row, left);
-        area += right - left;
+        inside.sheet += SumBefore(row, right) - SumBefore(row, left);
+        inside.area += right - left;
     }
-    return inside / std::max(1e-9, area + m_total - inside);
+    return inside;
 }

@@ -20,11 +20,18 @@ public:
     // How well a convex outline, in the picture's pixels, encloses the sheet and nothing else: from
     // 0 to 1. What lies outside the picture doesn't count.
     double Agreement(const std::array<cv::Point2f, 4> &corners) const;
+    // How much of the sheet lies in such an outline, whatever else does.
+    double Enclosed(const std::array<cv::Point2f, 4> &corners) const;
     double Share() const;                    // of the picture, by the sheet
     std::vector<cv::Point2f> Region() const; // the outline of the sheet, roughly
     float CellSize() const { return static_cast<float>(std::max(m_cell.x, m_cell.y)); }
 
 private:
+    struct Part
+    {
+        double sheet = 0, area = 0; // in cells
+    };
+    Part Inside(const std::array<cv::Point2f, 4> &corners) const;
     double SumBefore(int row, double x) const;
 
     cv::Mat m_likeliness; // of each cell to belong to the sheet

@@ -119,10 +119,15 @@ void ChooseMapped(const std::vector<SheetGrid> &grids, const PageMap &map, Sheet
     const auto agreement = [&map](const SheetCandidate &candidate) {
         return candidate.score > 0 ? map.Agreement(candidate.sheet.corners) : 0;
     };
+    // Of a dark or an empty sheet the map may only tell the print.
+    const auto isPlainlySeen = [&map](const SheetCandidate &candidate) {
+        constexpr double nearlyAll = 0.9;
+        return candidate.isClear && map.Enclosed(candidate.sheet.corners) > nearlyAll;
+    };
     const double needed = best.score > 0 ? agreement(best) + muchBetter : leastAlone;
     if (agreement(mapped) > std::max(needed, map.Share() + betterThanAll))
         best = mapped;
-    else if (agreement(best) < std::max(leastAgreement, map.Share()))
+    else if (agreement(best) < std::max(leastAgreement, map.Share()) && !isPlainlySeen(best))
         best = {};
 }
 

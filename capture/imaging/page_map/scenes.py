@@ -1,5 +1,6 @@
 """Draws photographs of sheets on desks as a document camera sees them, as small as the network sees
 them, each with the mask of the sheet. Everything comes out of a random generator."""
+import ctypes
 import math
 
 import cv2
@@ -7,6 +8,11 @@ import numpy as np
 
 WIDTH, HEIGHT = 384, 288  # twice what the network sees
 cv2.setNumThreads(1)
+
+# Arrays of some megabytes come and go all the time. Without this, getting their memory from the
+# system takes longer than drawing.
+for setting in (-1, -3):  # the heap may keep that much, and gives out arrays of up to that size
+    ctypes.CDLL(None).mallopt(setting, 1 << 30)
 
 
 class Dice:
@@ -322,6 +328,10 @@ def sheet(dice, like=None):
     if dice.chance(0.12):
         side = page[:, :int(dice.between(0.03, 0.3) * width)]
         side[:] = dice.colour((0, 1), (0.1, 0.95))
+    if dice.chance(0.04):  # marks for a reading machine along an edge
+        step, deep = dice.whole(5, 14), dice.whole(3, 8)
+        for at in range(4, width - 4, step):
+            page[-deep:, at:at + step // 2] = dice.between(0, 0.2)
     if dice.chance(0.1):  # folds
         at = int(height * dice.one_of([0.33, 0.5, 0.66]))
         page[at:] *= dice.between(0.88, 1.08)
@@ -352,6 +362,46 @@ def book(dice):
 
 
 # What lies below
+
+
+def motifs(dice, ground, size):
+    """Flowers, leaves or dots on a cloth."""
+    height, width = ground.shape[:2]
+    tile = ground[:size, :size].copy()
+    for _ in range(dice.whole(1, 5)):
+        at, colour = dice.rng.uniform(0.2, 0.8, 2) * size, dice.colour((0, 1), (0.05, 1)).tolist()
+        petals, long = dice.whole(1, 7), dice.between(0.06, 0.2) * size
+        for petal in range(petals):
+            angle = 2 * math.pi * petal / petals
+            centre = at + np.float32([math.cos(angle), math.sin(angle)]) * long * (petals > 1)
+            axes = max(1, int(long)), max(1, int(long * dice.between(0.4, 0.8)))
+            cv2.ellipse(tile, tuple(np.int32(centre)), axes, math.degrees(angle), 0, 360, colour, -1, cv2.LINE_AA)
+    across = np.hstack([tile, np.roll(tile, size // 2, 0) if dice.chance(0.5) else tile])
+    cloth = np.tile(across, (height // size + 2, width // (2 * size) + 2, 1))
+    turn = cv2.getRotationMatrix2D((width / 2, height / 2), dice.between(0, 360), 1)
+    return cv2.warpAffine(np.float32(cloth), turn, (width, height), borderMode=cv2.BORDER_REFLECT)
+
+
+def newspaper(dice, height, width):
+    """Columns of small print below headlines, and pictures among them."""
+    page = np.ones((height, width, 3), np.float32) * paper(dice) * dice.between(0.8, 1)
+    columns, ink = dice.whole(3, 7), np.float32([1, 1, 1]) * dice.between(0.05, 0.35)
+    size, wide = dice.between(1.6, 3), width // columns
+    for column in range(columns):
+        top = dice.whole(0, 30)
+        while top < height - 10:
+            tall, area = dice.whole(15, 130), page[top:, column * wide + 2:(column + 1) * wide - 2]
+            kind = dice.rng.random()
+            if kind < 0.65:
+                text(dice, area[:tall], ink, size)
+            elif kind < 0.85:
+                title(dice, area[:tall // 2], ink)
+                tall //= 2
+            else:
+                area[:tall] = photograph(dice, *area[:tall].shape[:2])
+            top += tall + 4
+    turn = cv2.getRotationMatrix2D((width / 2, height / 2), dice.between(0, 360), dice.between(0.8, 1.6))
+    return cv2.warpAffine(page, turn, (width, height), borderMode=cv2.BORDER_REFLECT)
 
 
 def desk(dice, height=HEIGHT, width=WIDTH):
@@ -387,7 +437,9 @@ def desk(dice, height=HEIGHT, width=WIDTH):
         veins = np.exp(-np.abs(dice.clouds(height, width, dice.between(20, 150))) * dice.between(4, 16))
         spots = dice.clouds(height, width, dice.between(1, 8), 2) > dice.between(0.5, 1.5)
         return mix(ones * base, other, veins if dice.chance(0.6) else spots.astype(np.float32) * dice.between(0.3, 1))
-    if kind < 0.71:  # striped and checked cloth, tiles, cutting mats
+    if kind < 0.66:
+        return motifs(dice, ones * base * (1 + 0.03 * dice.noise(height, width, 50))[..., None], dice.whole(16, 70))
+    if kind < 0.73:  # striped and checked cloth, tiles, cutting mats
         step, share = dice.between(5, 60), dice.between(0.03, 0.6)
         stripes = ((u + 999) % step < step * share).astype(np.float32)
         crossed = ((v + 999) % step < step * share).astype(np.float32)
@@ -410,7 +462,9 @@ def desk(dice, height=HEIGHT, width=WIDTH):
         cover = np.zeros((height, width), np.float32)
         cv2.fillConvexPoly(cover, np.int32(rim * [width, height]), 1, cv2.LINE_AA)
         return mix(below, 0, cover) + mat * cover[..., None]
-    if kind < 0.85:  # newspaper, desk pads
+    if kind < 0.84:
+        return newspaper(dice, height, width)
+    if kind < 0.86:  # desk pads
         print_below = sheet(dice)[0]
         big = cv2.resize(print_below, (int(width * 1.5), int(height * 1.5)), interpolation=cv2.INTER_LINEAR)
         turn = cv2.getRotationMatrix2D((width * 0.75, height * 0.75), dice.one_of([0, 90, dice.between(0, 360)]), dice.between(1, 1.6))

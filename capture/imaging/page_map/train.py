@@ -6,7 +6,8 @@ train.py MINUTES PAGE_MAP.ONNX [SCENES] [PHOTOGRAPH...]
 Needs Debian's python3-torch and python3-opencv. Learns from scenes that it draws itself (see
 scenes.py); photographs of anything are printed on their sheets. SCENES is a folder that
 photograph-scenes has filled: how well the network does there is told now and then. Start it again
-to go on: page_map.pt holds what was learned. The network in use took somewhat over an hour on four busy cores.
+to go on: page_map.pt holds what was learned. The network in use took three hours on
+four busy cores.
 """
 import glob
 import multiprocessing
@@ -20,6 +21,7 @@ import numpy as np
 import torch
 from torch import nn
 from torch.nn import functional
+from torch.optim.swa_utils import AveragedModel
 
 import scenes
 
@@ -41,8 +43,8 @@ class PageNet(nn.Module):
         self.first = step(3, 16, 2)
         self.quarter = nn.Sequential(step(16, 24, 2), step(24, 24))
         self.eighth = nn.Sequential(step(24, 40, 2), step(40, 40))
-        self.whole = nn.Sequential(step(40, 80, 2), step(80, 80), step(80, 80, 1, 2), step(80, 80, 1, 4), step(80, 80, 1, 2), step(80, 80))
-        self.to_eighth = nn.Conv2d(80, 40, 1)
+        self.whole = nn.Sequential(step(40, 128, 2), step(128, 128), step(128, 128, 1, 2), step(128, 128, 1, 4), step(128, 128, 1, 2), step(128, 128))
+        self.to_eighth = nn.Conv2d(128, 40, 1)
         self.join_eighth = step(40, 40)
         self.to_quarter = nn.Conv2d(40, 24, 1)
         self.join_quarter = step(24, 24)
@@ -110,7 +112,10 @@ def judge(net, judged):
 
 
 def learn(net, rooms, drawn, minutes, judged):
+    """Returns the network with weights that are averaged over the last thousand steps: it knows more
+    than after any one of them."""
     rng = np.random.default_rng()
+    averaged = AveragedModel(net, avg_fn=lambda mean, new, count: mean + (new - mean) / min(count + 1, 1000), use_buffers=True)
     optimizer = torch.optim.AdamW(net.parameters(), weight_decay=1e-4)
     began = said = time.time()
     steps, mean = 0, 0.7
@@ -124,10 +129,12 @@ def learn(net, rooms, drawn, minutes, judged):
         optimizer.zero_grad()
         loss.backward()
         optimizer.step()
+        averaged.update_parameters(net)
         steps, mean = steps + 1, mean * 0.99 + float(loss) * 0.01
         if time.time() - said > 60:
             said = time.time()
-            print("%d minutes, %d steps: loss %.4f" % ((said - began) / 60, steps, mean), "overlap %.3f" % judge(net, judged) if judged else "", flush=True)
+            print("%d minutes, %d steps: loss %.4f" % ((said - began) / 60, steps, mean), "overlap %.3f" % judge(averaged.module, judged) if judged else "", flush=True)
+    return averaged.module
 
 
 def main():
@@ -147,7 +154,7 @@ def main():
     net = PageNet().to(memory_format=torch.channels_last)
     if os.path.exists(LEARNED):
         net.load_state_dict(torch.load(LEARNED))
-    learn(net, rooms_in(blocks), drawn, minutes, judged)
+    net = learn(net, rooms_in(blocks), drawn, minutes, judged)
     torch.save(net.state_dict(), LEARNED)
     torch.onnx.export(net.eval(), torch.zeros(1, 3, 144, 192), result, opset_version=11, input_names=["picture"], output_names=["page"])
 
