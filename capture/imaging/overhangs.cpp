@@ -38,69 +38,44 @@ double StepAcross(const cv::Mat &picture, cv::Point2f a, cv::Point2f b)
     return cv::norm(picture.at<cv::Vec3b>(from), picture.at<cv::Vec3b>(to), cv::NORM_INF);
 }
 
-// The points along a sheet's four sides.
+// What lies beside a sheet, all along its four sides.
 class Rim
 {
 public:
-    Rim(const cv::Mat &picture, const Sheet &sheet) : m_picture(picture)
+    Rim(const cv::Mat &picture, const Sheet &sheet)
     {
-        for (size_t i = 0; i < 4; i++) {
-            m_sides[i].from = m_points.size();
-            AddSide(sheet.corners[i], sheet.corners[(i + 1) % 4],
-                    (sheet.corners[0] + sheet.corners[2]) * 0.5f);
-            m_sides[i].to = m_points.size();
-        }
-        const cv::Vec3b paper = ColourOfPaper();
-        for (size_t i = 0; i < m_points.size(); i++)
-            if (const cv::Point at = Beside(i);
-                cv::Rect({}, picture.size()).contains(at) &&
-                cv::norm(picture.at<cv::Vec3b>(at), paper, cv::NORM_INF) < leastStep)
-                m_points[i].isSeen = false;
-        for (const Stretch &side : m_sides)
-            HideCovered(side, paper);
+        const cv::Point2f centre = (sheet.corners[0] + sheet.corners[2]) * 0.5f;
+        for (size_t i = 0; i < 4; i++)
+            AddSide(picture, sheet.corners[i], sheet.corners[(i + 1) % 4], centre);
+        if (!m_points.empty())
+            FollowDesk();
     }
 
-    // Where the sheet's edge can't be seen, because something may lie over it.
-    std::vector<Stretch> FindGaps() const
+    // Where something lies over the edge of the sheet, or goes on beyond it.
+    std::vector<Stretch> FindCovered() const
     {
-        const auto isSeen = [](const Point &point) { return point.isSeen; };
         const auto start = static_cast<size_t>(
-            std::find_if(m_points.begin(), m_points.end(), isSeen) - m_points.begin());
-        std::vector<Stretch> gaps;
+            std::find_if(m_points.begin(), m_points.end(), IsDesk) - m_points.begin());
+        std::vector<Stretch> stretches;
         for (size_t i = start; i < start + m_points.size(); i++) {
-            if (At(i).isSeen)
+            if (IsDesk(At(i)))
                 continue;
-            if (!gaps.empty() && i - gaps.back().to <= shortestEdge)
-                gaps.back().to = i + 1;
+            if (!stretches.empty() && i - stretches.back().to <= shortestEdge)
+                stretches.back().to = i + 1;
             else
-                gaps.push_back({i, i + 1});
+                stretches.push_back({i, i + 1});
         }
-        gaps.erase(std::remove_if(gaps.begin(), gaps.end(), IsShort), gaps.end());
-        return gaps;
+        stretches.erase(std::remove_if(stretches.begin(), stretches.end(), IsShort),
+                        stretches.end());
+        return stretches;
     }
 
-    // The desk goes on around a corner. A side where it doesn't is no edge of the sheet, but ends
-    // at a band that is printed on it or at a paper that covers all of the edge.
-    std::vector<Stretch> FindSidesWithoutDesk() const
-    {
-        std::array<bool, 4> changes; // of colour, at the corner before the side
-        for (size_t i = 0; i < 4; i++)
-            changes[i] = cv::norm(ColourBeside(m_sides[i].from + nearCorner),
-                                  ColourBeside(m_sides[(i + 3) % 4].to - nearCorner),
-                                  cv::NORM_INF) >= leastStep;
-        std::vector<Stretch> sides;
-        for (size_t i = 0; i < 4; i++)
-            if (changes[i] && changes[(i + 1) % 4])
-                sides.push_back(m_sides[i]);
-        return sides;
-    }
-
-    // Labels what lies beside a stretch.
-    void Mark(cv::Mat &marks, const Stretch &stretch, int label) const
+    // Labels the desk, or what covers it, beside a stretch.
+    void Mark(cv::Mat &marks, const Stretch &stretch, bool isDesk, int label) const
     {
         for (size_t i = stretch.from; i < stretch.to; i++)
-            if (const cv::Point at = Beside(i); cv::Rect({}, marks.size()).contains(at))
-                marks.at<int>(at) = label;
+            if (At(i).isDesk == isDesk)
+                marks.at<int>(At(i).at) = label;
     }
 
     size_t Length() const { return m_points.size(); }
@@ -108,85 +83,67 @@ public:
 private:
     struct Point
     {
-        cv::Point2f at, outwards;
-        bool isSeen; // as the edge between the sheet and something else
+        cv::Point at;
+        cv::Vec3f colour;
+        bool isDesk;
     };
 
-    static bool IsShort(const Stretch &gap) { return gap.to - gap.from < shortestGap; }
+    static bool IsDesk(const Point &point) { return point.isDesk; }
+    static bool IsShort(const Stretch &stretch) { return stretch.to - stretch.from < shortestGap; }
 
-    void AddSide(cv::Point2f from, cv::Point2f to, cv::Point2f centre)
+    void AddSide(const cv::Mat &picture, cv::Point2f from, cv::Point2f to, cv::Point2f centre)
     {
         const auto length = static_cast<float>(cv::norm(to - from));
         const cv::Point2f way = (to - from) / length;
         cv::Point2f outwards(way.y, -way.x);
         if (outwards.dot(from - centre) < 0)
             outwards = -outwards;
-        for (float t = 0; t < length; t++) {
-            Point point{from + way * t, outwards, false};
-            for (const float offset : {-2.0f, 0.0f, 2.0f})
-                point.isSeen |= StepAcross(m_picture, point.at + outwards * (offset - 3),
-                                           point.at + outwards * (offset + 3)) >= leastStep;
-            m_points.push_back(point);
-        }
+        for (float t = 0; t < length; t++)
+            if (const cv::Point at = from + way * t + outwards * beside;
+                cv::Rect({}, picture.size()).contains(at))
+                m_points.push_back({at, picture.at<cv::Vec3b>(at), false});
     }
 
-    // Writing on a paper that lies over the edge may look like the edge itself. But where the same
-    // desk lies at both ends of a side, what resembles the sheet more is no desk.
-    void HideCovered(const Stretch &side, const cv::Vec3d &paper)
+    // Most of the rim is desk. The light on it changes slowly, what lies on it begins at once.
+    void FollowDesk()
     {
-        if (side.to - side.from < 4 * nearCorner)
-            return;
-        const cv::Vec3d desk = ColourBeside(side.from + nearCorner);
-        if (cv::norm(desk, ColourBeside(side.to - nearCorner), cv::NORM_INF) >= leastStep)
-            return;
-        for (size_t i = side.from; i < side.to; i++) {
-            const cv::Point at = Beside(i);
-            if (!cv::Rect({}, m_picture.size()).contains(at))
-                continue;
-            const cv::Vec3d colour = m_picture.at<cv::Vec3b>(at);
-            const double step = cv::norm(colour, desk, cv::NORM_INF);
-            if (step >= 2 * leastStep && step > 2 * cv::norm(colour, paper, cv::NORM_INF))
-                m_points[i].isSeen = false;
+        constexpr float pace = 0.1f;
+        const cv::Vec3f usual = MiddleColour();
+        const auto nearest = std::min_element(
+            m_points.begin(), m_points.end(), [&usual](const Point &a, const Point &b) {
+                return cv::norm(a.colour, usual) < cv::norm(b.colour, usual);
+            });
+        const size_t count = m_points.size();
+        const auto start = static_cast<size_t>(nearest - m_points.begin());
+        for (const size_t step : {size_t(1), count - 1}) {
+            cv::Vec3f desk = nearest->colour;
+            for (size_t i = 0, at = start; i < count; i++, at = (at + step) % count) {
+                Point &point = m_points[at];
+                if (cv::norm(point.colour, desk, cv::NORM_INF) >= leastStep)
+                    continue;
+                desk += (point.colour - desk) * pace;
+                point.isDesk = true;
+            }
         }
     }
 
     const Point &At(size_t i) const { return m_points[i % m_points.size()]; }
-    cv::Point Beside(size_t i) const { return At(i).at + At(i).outwards * beside; }
 
-    // In the middle of what lies along the sheet's edges.
-    cv::Vec3b ColourOfPaper() const
+    cv::Vec3f MiddleColour() const
     {
-        std::array<std::vector<uchar>, 3> channels;
-        for (const Point &point : m_points)
-            if (const cv::Point at = point.at - point.outwards * beside;
-                cv::Rect({}, m_picture.size()).contains(at))
-                for (int i = 0; i < 3; i++)
-                    channels[i].push_back(m_picture.at<cv::Vec3b>(at)[i]);
-        cv::Vec3b colour;
+        cv::Vec3f colour;
+        std::vector<float> values(m_points.size());
+        const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
         for (int i = 0; i < 3; i++) {
-            const auto middle =
-                channels[i].begin() + static_cast<std::ptrdiff_t>(channels[i].size() / 2);
-            std::nth_element(channels[i].begin(), middle, channels[i].end());
-            colour[i] = middle == channels[i].end() ? 0 : *middle;
+            std::transform(m_points.begin(), m_points.end(), values.begin(),
+                           [i](const Point &point) { return point.colour[i]; });
+            std::nth_element(values.begin(), middle, values.end());
+            colour[i] = *middle;
         }
         return colour;
     }
 
-    cv::Vec3d ColourBeside(size_t position) const
-    {
-        cv::Vec3d sum;
-        double count = 0;
-        for (size_t i = position - 8; i <= position + 8; i++)
-            if (const cv::Point at = Beside(i); cv::Rect({}, m_picture.size()).contains(at)) {
-                sum += m_picture.at<cv::Vec3b>(at);
-                count++;
-            }
-        return sum / std::max(count, 1.0);
-    }
-
-    const cv::Mat m_picture;
     std::vector<Point> m_points;
-    std::array<Stretch, 4> m_sides;
 };
 
 constexpr int deskLabel = 1, sheetLabel = 2, firstLabel = 3;
@@ -197,12 +154,13 @@ cv::Mat Grow(const cv::Mat &picture, const cv::Mat &sheet, const Rim &rim,
              const std::vector<Stretch> &stretches)
 {
     cv::Mat marks = cv::Mat::zeros(picture.size(), CV_32S);
-    rim.Mark(marks, {0, rim.Length()}, deskLabel);
+    rim.Mark(marks, {0, rim.Length()}, true, deskLabel);
     int label = firstLabel;
     for (const Stretch &stretch : stretches) {
         const size_t from = stretch.from + rim.Length(), to = stretch.to + rim.Length();
-        rim.Mark(marks, {from - margin, to + margin}, 0);
-        rim.Mark(marks, {from + 3, to - 3}, label++);
+        rim.Mark(marks, {from - margin, from + margin}, true, 0);
+        rim.Mark(marks, {to - margin, to + margin}, true, 0);
+        rim.Mark(marks, {from + 3, to - 3}, false, label++);
     }
     cv::rectangle(marks, {0, 0}, {marks.cols - 1, marks.rows - 1}, deskLabel, 2);
     marks.setTo(sheetLabel, sheet);
@@ -249,9 +207,7 @@ bool IsPaper(const cv::Mat &picture, const cv::Mat &nearSheet,
 std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &sheet)
 {
     const Rim rim(picture, sheet);
-    std::vector<Stretch> stretches = rim.FindSidesWithoutDesk();
-    for (const Stretch &gap : rim.FindGaps())
-        stretches.push_back(gap);
+    const std::vector<Stretch> stretches = rim.FindCovered();
     if (stretches.empty())
         return {};
     cv::Mat covered = cv::Mat::zeros(picture.size(), CV_8U), nearSheet;
