@@ -15,12 +15,12 @@ namespace
 
 // All lengths are pixels of the small picture.
 constexpr double leastStep = 18;    // gray levels, between paper and what lies beside it
-constexpr size_t shortestGap = 20;  // in a sheet's edge, by a paper over it: pens are narrower
 constexpr size_t shortestEdge = 10; // between two gaps: what is shorter is no edge but noise
 constexpr size_t margin = 20;       // beside a gap the desk can't be told from what lies there
 constexpr size_t nearCorner = 16;   // from a corner to where the desk's colour is read
 constexpr float beside = 5;         // from the edge to what is surely desk, or lies over the edge
 constexpr double leastArea = 150;
+constexpr double narrowest = 0.12;    // of the sheet's length, along its edge: pens and rubbers are
 constexpr double leastClear = 0.75;   // of a paper's outline
 constexpr double leastStraight = 0.7; // the rest are its corners
 
@@ -34,11 +34,72 @@ double StepAcross(const cv::Mat &picture, cv::Point2f a, cv::Point2f b)
     const cv::Rect frame({}, picture.size());
     const cv::Point from(a), to(b);
     if (!frame.contains(from) || !frame.contains(to))
-        return 255; // what the frame cuts off hides nothing
+        return 0; // arms reach in from outside
     return cv::norm(picture.at<cv::Vec3b>(from), picture.at<cv::Vec3b>(to), cv::NORM_INF);
 }
 
-// What lies beside a sheet, all along its four sides.
+bool IsLike(const cv::Vec3f &a, const cv::Vec3f &b)
+{
+    return cv::norm(a, b, cv::NORM_INF) < leastStep;
+}
+
+// What is left of a surface's light when it lies in a shadow. 0 when the colour is no shadow on it.
+double Darkening(const cv::Vec3f &colour, const cv::Vec3f &surface)
+{
+    const float left = colour.dot(surface) / std::max(1.0f, surface.dot(surface));
+    return left < 1 && IsLike(colour, surface * left) ? left : 0;
+}
+
+// Colours along a closed way, and what most of them are there: light changes slowly, what lies on a
+// surface begins at once.
+class Surface
+{
+public:
+    void Add(const cv::Vec3f &colour) { m_colours.push_back(colour); }
+    void Follow()
+    {
+        constexpr float pace = 0.1f;
+        const cv::Vec3f middle = Middle();
+        const size_t count = m_colours.size();
+        const auto start = static_cast<size_t>(
+            std::min_element(m_colours.begin(), m_colours.end(),
+                             [&middle](const cv::Vec3f &a, const cv::Vec3f &b) {
+                                 return cv::norm(a - middle) < cv::norm(b - middle);
+                             }) -
+            m_colours.begin());
+        m_usual.assign(count, {});
+        for (const size_t step : {size_t(1), count - 1}) {
+            cv::Vec3f usual = m_colours[start];
+            for (size_t i = 0, at = start; i < count; i++, at = (at + step) % count) {
+                if (cv::norm(m_colours[at], usual, cv::NORM_INF) < leastStep)
+                    usual += (m_colours[at] - usual) * pace;
+                m_usual[at] += usual * 0.5f;
+            }
+        }
+    }
+
+    const cv::Vec3f &At(size_t i) const { return m_colours[i]; }
+    const cv::Vec3f &UsualAt(size_t i) const { return m_usual[i]; }
+    bool IsUsual(size_t i) const { return IsLike(m_colours[i], m_usual[i]); }
+    cv::Vec3f Middle() const
+    {
+        cv::Vec3f colour;
+        std::vector<float> values(m_colours.size());
+        const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+        for (int i = 0; i < 3; i++) {
+            std::transform(m_colours.begin(), m_colours.end(), values.begin(),
+                           [i](const cv::Vec3f &each) { return each[i]; });
+            std::nth_element(values.begin(), middle, values.end());
+            colour[i] = *middle;
+        }
+        return colour;
+    }
+
+private:
+    std::vector<cv::Vec3f> m_colours, m_usual;
+};
+
+// The sides of a sheet, with what lies on them and beside them.
 class Rim
 {
 public:
@@ -47,103 +108,86 @@ public:
         const cv::Point2f centre = (sheet.corners[0] + sheet.corners[2]) * 0.5f;
         for (size_t i = 0; i < 4; i++)
             AddSide(picture, sheet.corners[i], sheet.corners[(i + 1) % 4], centre);
-        if (!m_points.empty())
-            FollowDesk();
+        if (m_points.empty())
+            return;
+        m_sheet.Follow();
+        m_desk.Follow();
+        for (size_t i = 0; i < m_points.size(); i++)
+            m_isCovered.push_back(IsCovered(i));
     }
 
     // Where something lies over the edge of the sheet, or goes on beyond it.
     std::vector<Stretch> FindCovered() const
     {
         const auto start = static_cast<size_t>(
-            std::find_if(m_points.begin(), m_points.end(), IsDesk) - m_points.begin());
+            std::find(m_isCovered.begin(), m_isCovered.end(), false) - m_isCovered.begin());
         std::vector<Stretch> stretches;
-        for (size_t i = start; i < start + m_points.size(); i++) {
-            if (IsDesk(At(i)))
+        for (size_t i = start; i < start + Length(); i++) {
+            if (!m_isCovered[i % Length()])
                 continue;
             if (!stretches.empty() && i - stretches.back().to <= shortestEdge)
                 stretches.back().to = i + 1;
             else
                 stretches.push_back({i, i + 1});
         }
-        stretches.erase(std::remove_if(stretches.begin(), stretches.end(), IsShort),
-                        stretches.end());
+        stretches.erase(
+            std::remove_if(stretches.begin(), stretches.end(),
+                           [this](const Stretch &stretch) { return !IsWideEnough(stretch); }),
+            stretches.end());
         return stretches;
     }
 
     // Labels the desk, or what covers it, beside a stretch.
-    void Mark(cv::Mat &marks, const Stretch &stretch, bool isDesk, int label) const
+    void Mark(cv::Mat &marks, const Stretch &stretch, bool isCovered, int label) const
     {
         for (size_t i = stretch.from; i < stretch.to; i++)
-            if (At(i).isDesk == isDesk)
-                marks.at<int>(At(i).at) = label;
+            if (m_isCovered[i % Length()] == isCovered)
+                marks.at<int>(m_points[i % Length()]) = label;
     }
 
     size_t Length() const { return m_points.size(); }
 
 private:
-    struct Point
+    bool IsWideEnough(const Stretch &stretch) const
     {
-        cv::Point at;
-        cv::Vec3f colour;
-        bool isDesk;
-    };
-
-    static bool IsDesk(const Point &point) { return point.isDesk; }
-    static bool IsShort(const Stretch &stretch) { return stretch.to - stretch.from < shortestGap; }
+        return static_cast<double>(stretch.to - stretch.from) >= narrowest * m_longestSide;
+    }
 
     void AddSide(const cv::Mat &picture, cv::Point2f from, cv::Point2f to, cv::Point2f centre)
     {
         const auto length = static_cast<float>(cv::norm(to - from));
+        m_longestSide = std::max(m_longestSide, length);
         const cv::Point2f way = (to - from) / length;
         cv::Point2f outwards(way.y, -way.x);
         if (outwards.dot(from - centre) < 0)
             outwards = -outwards;
-        for (float t = 0; t < length; t++)
-            if (const cv::Point at = from + way * t + outwards * beside;
-                cv::Rect({}, picture.size()).contains(at))
-                m_points.push_back({at, picture.at<cv::Vec3b>(at), false});
-    }
-
-    // Most of the rim is desk. The light on it changes slowly, what lies on it begins at once.
-    void FollowDesk()
-    {
-        constexpr float pace = 0.1f;
-        const cv::Vec3f usual = MiddleColour();
-        const auto nearest = std::min_element(
-            m_points.begin(), m_points.end(), [&usual](const Point &a, const Point &b) {
-                return cv::norm(a.colour, usual) < cv::norm(b.colour, usual);
-            });
-        const size_t count = m_points.size();
-        const auto start = static_cast<size_t>(nearest - m_points.begin());
-        for (const size_t step : {size_t(1), count - 1}) {
-            cv::Vec3f desk = nearest->colour;
-            for (size_t i = 0, at = start; i < count; i++, at = (at + step) % count) {
-                Point &point = m_points[at];
-                if (cv::norm(point.colour, desk, cv::NORM_INF) >= leastStep)
-                    continue;
-                desk += (point.colour - desk) * pace;
-                point.isDesk = true;
-            }
+        const cv::Rect frame({}, picture.size());
+        for (float t = 0; t < length; t++) {
+            const cv::Point out = from + way * t + outwards * beside;
+            const cv::Point in = from + way * t - outwards * beside;
+            if (!frame.contains(in) || !frame.contains(out))
+                continue;
+            m_points.push_back(out);
+            m_desk.Add(picture.at<cv::Vec3b>(out));
+            m_sheet.Add(picture.at<cv::Vec3b>(in));
         }
     }
 
-    const Point &At(size_t i) const { return m_points[i % m_points.size()]; }
-
-    cv::Vec3f MiddleColour() const
+    // Dark streaks in the desk end at the sheet, and a shadow darkens both alike.
+    bool IsCovered(size_t i) const
     {
-        cv::Vec3f colour;
-        std::vector<float> values(m_points.size());
-        const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-        for (int i = 0; i < 3; i++) {
-            std::transform(m_points.begin(), m_points.end(), values.begin(),
-                           [i](const Point &point) { return point.colour[i]; });
-            std::nth_element(values.begin(), middle, values.end());
-            colour[i] = *middle;
-        }
-        return colour;
+        if (m_desk.IsUsual(i))
+            return false;
+        constexpr double alike = 0.12;
+        const double onDesk = Darkening(m_desk.At(i), m_desk.UsualAt(i));
+        const double onSheet = Darkening(m_sheet.At(i), m_sheet.UsualAt(i));
+        return onDesk == 0 || !(m_sheet.IsUsual(i) || std::abs(onDesk - onSheet) < alike);
     }
 
-    std::vector<Point> m_points;
+    std::vector<cv::Point> m_points; // on the desk
+    Surface m_desk, m_sheet;         // beside them
+    std::vector<bool> m_isCovered;
+    float m_longestSide = 0;
 };
 
 constexpr int deskLabel = 1, sheetLabel = 2, firstLabel = 3;
@@ -154,13 +198,13 @@ cv::Mat Grow(const cv::Mat &picture, const cv::Mat &sheet, const Rim &rim,
              const std::vector<Stretch> &stretches)
 {
     cv::Mat marks = cv::Mat::zeros(picture.size(), CV_32S);
-    rim.Mark(marks, {0, rim.Length()}, true, deskLabel);
+    rim.Mark(marks, {0, rim.Length()}, false, deskLabel);
     int label = firstLabel;
     for (const Stretch &stretch : stretches) {
         const size_t from = stretch.from + rim.Length(), to = stretch.to + rim.Length();
-        rim.Mark(marks, {from - margin, from + margin}, true, 0);
-        rim.Mark(marks, {to - margin, to + margin}, true, 0);
-        rim.Mark(marks, {from + 3, to - 3}, false, label++);
+        rim.Mark(marks, {from - margin, from + margin}, false, 0);
+        rim.Mark(marks, {to - margin, to + margin}, false, 0);
+        rim.Mark(marks, {from + 3, to - 3}, true, label++);
     }
     cv::rectangle(marks, {0, 0}, {marks.cols - 1, marks.rows - 1}, deskLabel, 2);
     marks.setTo(sheetLabel, sheet);
