@@ -15,12 +15,12 @@ namespace
 
 // All lengths are pixels of the small picture.
 constexpr double leastStep = 18;    // gray levels, between paper and what lies beside it
-constexpr size_t shortestGap = 20;  // in a sheet's edge, by a paper over it: pens are narrower
 constexpr size_t shortestEdge = 10; // between two gaps: what is shorter is no edge but noise
 constexpr size_t margin = 20;       // beside a gap the desk can't be told from what lies there
 constexpr size_t nearCorner = 16;   // from a corner to where the desk's colour is read
 constexpr float beside = 5;         // from the edge to what is surely desk, or lies over the edge
 constexpr double leastArea = 150;
+constexpr double narrowest = 0.12;    // of the sheet's length, along its edge: pens and rubbers are
 constexpr double leastClear = 0.75;   // of a paper's outline
 constexpr double leastStraight = 0.7; // the rest are its corners
 
@@ -34,159 +34,160 @@ double StepAcross(const cv::Mat &picture, cv::Point2f a, cv::Point2f b)
     const cv::Rect frame({}, picture.size());
     const cv::Point from(a), to(b);
     if (!frame.contains(from) || !frame.contains(to))
-        return 255; // what the frame cuts off hides nothing
+        return 0; // arms reach in from outside
     return cv::norm(picture.at<cv::Vec3b>(from), picture.at<cv::Vec3b>(to), cv::NORM_INF);
 }
 
-// The points along a sheet's four sides.
+bool IsLike(const cv::Vec3f &a, const cv::Vec3f &b)
+{
+    return cv::norm(a, b, cv::NORM_INF) < leastStep;
+}
+
+// What is left of a surface's light when it lies in a shadow. 0 when the colour is no shadow on it.
+double Darkening(const cv::Vec3f &colour, const cv::Vec3f &surface)
+{
+    const float left = colour.dot(surface) / std::max(1.0f, surface.dot(surface));
+    return left < 1 && IsLike(colour, surface * left) ? left : 0;
+}
+
+// Colours along a closed way, and what most of them are there: light changes slowly, what lies on a
+// surface begins at once.
+class Surface
+{
+public:
+    void Add(const cv::Vec3f &colour) { m_colours.push_back(colour); }
+    void Follow()
+    {
+        constexpr float pace = 0.1f;
+        const cv::Vec3f middle = Middle();
+        const size_t count = m_colours.size();
+        const auto start = static_cast<size_t>(
+            std::min_element(m_colours.begin(), m_colours.end(),
+                             [&middle](const cv::Vec3f &a, const cv::Vec3f &b) {
+                                 return cv::norm(a - middle) < cv::norm(b - middle);
+                             }) -
+            m_colours.begin());
+        m_usual.assign(count, {});
+        for (const size_t step : {size_t(1), count - 1}) {
+            cv::Vec3f usual = m_colours[start];
+            for (size_t i = 0, at = start; i < count; i++, at = (at + step) % count) {
+                if (cv::norm(m_colours[at], usual, cv::NORM_INF) < leastStep)
+                    usual += (m_colours[at] - usual) * pace;
+                m_usual[at] += usual * 0.5f;
+            }
+        }
+    }
+
+    const cv::Vec3f &At(size_t i) const { return m_colours[i]; }
+    const cv::Vec3f &UsualAt(size_t i) const { return m_usual[i]; }
+    bool IsUsual(size_t i) const { return IsLike(m_colours[i], m_usual[i]); }
+    cv::Vec3f Middle() const
+    {
+        cv::Vec3f colour;
+        std::vector<float> values(m_colours.size());
+        const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
+        for (int i = 0; i < 3; i++) {
+            std::transform(m_colours.begin(), m_colours.end(), values.begin(),
+                           [i](const cv::Vec3f &each) { return each[i]; });
+            std::nth_element(values.begin(), middle, values.end());
+            colour[i] = *middle;
+        }
+        return colour;
+    }
+
+private:
+    std::vector<cv::Vec3f> m_colours, m_usual;
+};
+
+// The sides of a sheet, with what lies on them and beside them.
 class Rim
 {
 public:
-    Rim(const cv::Mat &picture, const Sheet &sheet) : m_picture(picture)
+    Rim(const cv::Mat &picture, const Sheet &sheet)
     {
-        for (size_t i = 0; i < 4; i++) {
-            m_sides[i].from = m_points.size();
-            AddSide(sheet.corners[i], sheet.corners[(i + 1) % 4],
-                    (sheet.corners[0] + sheet.corners[2]) * 0.5f);
-            m_sides[i].to = m_points.size();
-        }
-        const cv::Vec3b paper = ColourOfPaper();
+        const cv::Point2f centre = (sheet.corners[0] + sheet.corners[2]) * 0.5f;
+        for (size_t i = 0; i < 4; i++)
+            AddSide(picture, sheet.corners[i], sheet.corners[(i + 1) % 4], centre);
+        if (m_points.empty())
+            return;
+        m_sheet.Follow();
+        m_desk.Follow();
         for (size_t i = 0; i < m_points.size(); i++)
-            if (const cv::Point at = Beside(i);
-                cv::Rect({}, picture.size()).contains(at) &&
-                cv::norm(picture.at<cv::Vec3b>(at), paper, cv::NORM_INF) < leastStep)
-                m_points[i].isSeen = false;
-        for (const Stretch &side : m_sides)
-            HideCovered(side, paper);
+            m_isCovered.push_back(IsCovered(i));
     }
 
-    // Where the sheet's edge can't be seen, because something may lie over it.
-    std::vector<Stretch> FindGaps() const
+    // Where something lies over the edge of the sheet, or goes on beyond it.
+    std::vector<Stretch> FindCovered() const
     {
-        const auto isSeen = [](const Point &point) { return point.isSeen; };
         const auto start = static_cast<size_t>(
-            std::find_if(m_points.begin(), m_points.end(), isSeen) - m_points.begin());
-        std::vector<Stretch> gaps;
-        for (size_t i = start; i < start + m_points.size(); i++) {
-            if (At(i).isSeen)
+            std::find(m_isCovered.begin(), m_isCovered.end(), false) - m_isCovered.begin());
+        std::vector<Stretch> stretches;
+        for (size_t i = start; i < start + Length(); i++) {
+            if (!m_isCovered[i % Length()])
                 continue;
-            if (!gaps.empty() && i - gaps.back().to <= shortestEdge)
-                gaps.back().to = i + 1;
+            if (!stretches.empty() && i - stretches.back().to <= shortestEdge)
+                stretches.back().to = i + 1;
             else
-                gaps.push_back({i, i + 1});
+                stretches.push_back({i, i + 1});
         }
-        gaps.erase(std::remove_if(gaps.begin(), gaps.end(), IsShort), gaps.end());
-        return gaps;
+        stretches.erase(
+            std::remove_if(stretches.begin(), stretches.end(),
+                           [this](const Stretch &stretch) { return !IsWideEnough(stretch); }),
+            stretches.end());
+        return stretches;
     }
 
-    // The desk goes on around a corner. A side where it doesn't is no edge of the sheet, but ends
-    // at a band that is printed on it or at a paper that covers all of the edge.
-    std::vector<Stretch> FindSidesWithoutDesk() const
-    {
-        std::array<bool, 4> changes; // of colour, at the corner before the side
-        for (size_t i = 0; i < 4; i++)
-            changes[i] = cv::norm(ColourBeside(m_sides[i].from + nearCorner),
-                                  ColourBeside(m_sides[(i + 3) % 4].to - nearCorner),
-                                  cv::NORM_INF) >= leastStep;
-        std::vector<Stretch> sides;
-        for (size_t i = 0; i < 4; i++)
-            if (changes[i] && changes[(i + 1) % 4])
-                sides.push_back(m_sides[i]);
-        return sides;
-    }
-
-    // Labels what lies beside a stretch.
-    void Mark(cv::Mat &marks, const Stretch &stretch, int label) const
+    // Labels the desk, or what covers it, beside a stretch.
+    void Mark(cv::Mat &marks, const Stretch &stretch, bool isCovered, int label) const
     {
         for (size_t i = stretch.from; i < stretch.to; i++)
-            if (const cv::Point at = Beside(i); cv::Rect({}, marks.size()).contains(at))
-                marks.at<int>(at) = label;
+            if (m_isCovered[i % Length()] == isCovered)
+                marks.at<int>(m_points[i % Length()]) = label;
     }
 
     size_t Length() const { return m_points.size(); }
 
 private:
-    struct Point
+    bool IsWideEnough(const Stretch &stretch) const
     {
-        cv::Point2f at, outwards;
-        bool isSeen; // as the edge between the sheet and something else
-    };
+        return static_cast<double>(stretch.to - stretch.from) >= narrowest * m_longestSide;
+    }
 
-    static bool IsShort(const Stretch &gap) { return gap.to - gap.from < shortestGap; }
-
-    void AddSide(cv::Point2f from, cv::Point2f to, cv::Point2f centre)
+    void AddSide(const cv::Mat &picture, cv::Point2f from, cv::Point2f to, cv::Point2f centre)
     {
         const auto length = static_cast<float>(cv::norm(to - from));
+        m_longestSide = std::max(m_longestSide, length);
         const cv::Point2f way = (to - from) / length;
         cv::Point2f outwards(way.y, -way.x);
         if (outwards.dot(from - centre) < 0)
             outwards = -outwards;
+        const cv::Rect frame({}, picture.size());
         for (float t = 0; t < length; t++) {
-            Point point{from + way * t, outwards, false};
-            for (const float offset : {-2.0f, 0.0f, 2.0f})
-                point.isSeen |= StepAcross(m_picture, point.at + outwards * (offset - 3),
-                                           point.at + outwards * (offset + 3)) >= leastStep;
-            m_points.push_back(point);
-        }
-    }
-
-    // Writing on a paper that lies over the edge may look like the edge itself. But where the same
-    // desk lies at both ends of a side, what resembles the sheet more is no desk.
-    void HideCovered(const Stretch &side, const cv::Vec3d &paper)
-    {
-        if (side.to - side.from < 4 * nearCorner)
-            return;
-        const cv::Vec3d desk = ColourBeside(side.from + nearCorner);
-        if (cv::norm(desk, ColourBeside(side.to - nearCorner), cv::NORM_INF) >= leastStep)
-            return;
-        for (size_t i = side.from; i < side.to; i++) {
-            const cv::Point at = Beside(i);
-            if (!cv::Rect({}, m_picture.size()).contains(at))
+            const cv::Point out = from + way * t + outwards * beside;
+            const cv::Point in = from + way * t - outwards * beside;
+            if (!frame.contains(in) || !frame.contains(out))
                 continue;
-            const cv::Vec3d colour = m_picture.at<cv::Vec3b>(at);
-            const double step = cv::norm(colour, desk, cv::NORM_INF);
-            if (step >= 2 * leastStep && step > 2 * cv::norm(colour, paper, cv::NORM_INF))
-                m_points[i].isSeen = false;
+            m_points.push_back(out);
+            m_desk.Add(picture.at<cv::Vec3b>(out));
+            m_sheet.Add(picture.at<cv::Vec3b>(in));
         }
     }
 
-    const Point &At(size_t i) const { return m_points[i % m_points.size()]; }
-    cv::Point Beside(size_t i) const { return At(i).at + At(i).outwards * beside; }
-
-    // In the middle of what lies along the sheet's edges.
-    cv::Vec3b ColourOfPaper() const
+    // Dark streaks in the desk end at the sheet, and a shadow darkens both alike.
+    bool IsCovered(size_t i) const
     {
-        std::array<std::vector<uchar>, 3> channels;
-        for (const Point &point : m_points)
-            if (const cv::Point at = point.at - point.outwards * beside;
-                cv::Rect({}, m_picture.size()).contains(at))
-                for (int i = 0; i < 3; i++)
-                    channels[i].push_back(m_picture.at<cv::Vec3b>(at)[i]);
-        cv::Vec3b colour;
-        for (int i = 0; i < 3; i++) {
-            const auto middle =
-                channels[i].begin() + static_cast<std::ptrdiff_t>(channels[i].size() / 2);
-            std::nth_element(channels[i].begin(), middle, channels[i].end());
-            colour[i] = middle == channels[i].end() ? 0 : *middle;
-        }
-        return colour;
+        if (m_desk.IsUsual(i))
+            return false;
+        constexpr double alike = 0.12;
+        const double onDesk = Darkening(m_desk.At(i), m_desk.UsualAt(i));
+        const double onSheet = Darkening(m_sheet.At(i), m_sheet.UsualAt(i));
+        return onDesk == 0 || !(m_sheet.IsUsual(i) || std::abs(onDesk - onSheet) < alike);
     }
 
-    cv::Vec3d ColourBeside(size_t position) const
-    {
-        cv::Vec3d sum;
-        double count = 0;
-        for (size_t i = position - 8; i <= position + 8; i++)
-            if (const cv::Point at = Beside(i); cv::Rect({}, m_picture.size()).contains(at)) {
-                sum += m_picture.at<cv::Vec3b>(at);
-                count++;
-            }
-        return sum / std::max(count, 1.0);
-    }
-
-    const cv::Mat m_picture;
-    std::vector<Point> m_points;
-    std::array<Stretch, 4> m_sides;
+    std::vector<cv::Point> m_points; // on the desk
+    Surface m_desk, m_sheet;         // beside them
+    std::vector<bool> m_isCovered;
+    float m_longestSide = 0;
 };
 
 constexpr int deskLabel = 1, sheetLabel = 2, firstLabel = 3;
@@ -197,12 +198,13 @@ cv::Mat Grow(const cv::Mat &picture, const cv::Mat &sheet, const Rim &rim,
              const std::vector<Stretch> &stretches)
 {
     cv::Mat marks = cv::Mat::zeros(picture.size(), CV_32S);
-    rim.Mark(marks, {0, rim.Length()}, deskLabel);
+    rim.Mark(marks, {0, rim.Length()}, false, deskLabel);
     int label = firstLabel;
     for (const Stretch &stretch : stretches) {
         const size_t from = stretch.from + rim.Length(), to = stretch.to + rim.Length();
-        rim.Mark(marks, {from - margin, to + margin}, 0);
-        rim.Mark(marks, {from + 3, to - 3}, label++);
+        rim.Mark(marks, {from - margin, from + margin}, false, 0);
+        rim.Mark(marks, {to - margin, to + margin}, false, 0);
+        rim.Mark(marks, {from + 3, to - 3}, true, label++);
     }
     cv::rectangle(marks, {0, 0}, {marks.cols - 1, marks.rows - 1}, deskLabel, 2);
     marks.setTo(sheetLabel, sheet);
@@ -249,9 +251,7 @@ bool IsPaper(const cv::Mat &picture, const cv::Mat &nearSheet,
 std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &sheet)
 {
     const Rim rim(picture, sheet);
-    std::vector<Stretch> stretches = rim.FindSidesWithoutDesk();
-    for (const Stretch &gap : rim.FindGaps())
-        stretches.push_back(gap);
+    const std::vector<Stretch> stretches = rim.FindCovered();
     if (stretches.empty())
         return {};
     cv::Mat covered = cv::Mat::zeros(picture.size(), CV_8U), nearSheet;

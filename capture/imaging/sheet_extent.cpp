@@ -7,6 +7,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
+#include <vector>
 
 namespace
 {
@@ -152,10 +154,88 @@ void ExtendSide(const cv::Mat &picture, Sheet &sheet, size_t side)
     b = newB;
 }
 
+// The colours along a side of the sheet, each the mean of all that lies that far in or out.
+std::vector<cv::Vec3f> ColoursAlong(const cv::Mat &picture, const Sheet &sheet, size_t side,
+                                    int reach)
+{
+    const cv::Point2f from = sheet.corners[side], to = sheet.corners[(side + 1) % 4];
+    const cv::Point2f outwards = Side(from, to, sheet.corners[(side + 2) % 4]).outwards;
+    constexpr int samples = 64;
+    std::vector<cv::Vec3f> colours;
+    for (int distance = -reach; distance <= reach; distance++) {
+        cv::Vec3f sum;
+        for (int i = 1; i <= samples; i++) {
+            const cv::Point at = from + (to - from) * (static_cast<float>(i) / (samples + 1)) +
+                                 outwards * static_cast<float>(distance);
+            sum += picture.at<cv::Vec3b>(std::clamp(at.y, 0, picture.rows - 1),
+                                         std::clamp(at.x, 0, picture.cols - 1));
+        }
+        colours.push_back(sum / samples);
+    }
+    return colours;
+}
+
+// What lies between the paper and the desk on one side of a sheet.
+struct Border
+{
+    int outside = 0; // from the sheet's side to the desk
+    int width = 0;
+};
+
+Border FindBorder(const std::vector<cv::Vec3f> &colours)
+{
+    constexpr double sameDesk = 12, samePaper = 18; // gray levels
+    constexpr int farOut = 5;
+    const int reach = static_cast<int>(colours.size() / 2);
+    const cv::Vec3f desk =
+        std::accumulate(colours.end() - farOut, colours.end(), cv::Vec3f()) / farOut;
+    std::vector<cv::Vec3f> inside(colours.begin(), colours.begin() + reach);
+    const auto middle = inside.begin() + reach / 2;
+    std::nth_element(inside.begin(), middle, inside.end(),
+                     [](const cv::Vec3f &a, const cv::Vec3f &b) { return a[1] < b[1]; });
+
+    auto outer = colours.rbegin();
+    while (outer != colours.rend() && cv::norm(*outer - desk, cv::NORM_INF) < sameDesk)
+        outer++;
+    auto inner = outer;
+    while (inner != colours.rend() && cv::norm(*inner - *middle, cv::NORM_INF) >= samePaper)
+        inner++;
+    return {reach + 1 - static_cast<int>(outer - colours.rbegin()),
+            static_cast<int>(inner - outer)};
+}
+
+// A frame printed along the edges of a sheet may stand out from the paper more than from the desk.
+// It is equally wide on all sides; a shadow isn't.
+void ExtendOverFrame(const cv::Mat &picture, Sheet &sheet)
+{
+    constexpr double widest = 0.1; // of the sheet
+    constexpr int narrowest = 4, slack = 3;
+    const std::array<cv::Point2f, 4> corners = sheet.corners;
+    const int reach = cvRound(
+        widest * std::min(cv::norm(corners[0] - corners[1]), cv::norm(corners[1] - corners[2])));
+    if (reach < 2 * narrowest)
+        return;
+    std::array<Border, 4> borders;
+    for (size_t side = 0; side < 4; side++)
+        borders[side] = FindBorder(ColoursAlong(picture, sheet, side, reach));
+    const auto [least, most] =
+        std::minmax_element(borders.begin(), borders.end(),
+                            [](const Border &a, const Border &b) { return a.width < b.width; });
+    if (least->width < narrowest || most->width > least->width + slack)
+        return;
+    for (size_t i = 0; i < 4; i++) {
+        const size_t before = (i + 3) % 4, after = (i + 1) % 4;
+        sheet.corners[i] +=
+            Side(corners[after], corners[i], {}).way * static_cast<float>(borders[before].outside) +
+            Side(corners[before], corners[i], {}).way * static_cast<float>(borders[i].outside);
+    }
+}
+
 } // namespace
 
 void ExtendBeyondPrint(const cv::Mat &picture, Sheet &sheet)
 {
+    ExtendOverFrame(picture, sheet);
     for (size_t side = 0; side < 4; side++)
         ExtendSide(picture, sheet, side);
 }
