@@ -313,6 +313,17 @@ def sheet(dice, like=None):
         dice.one_of([plan, sparse])(dice, inside, ink)
     elif 0.24 < kind < 0.35:  # the whole sheet is one form, map or calendar
         dice.one_of([form, form, table, plan, sparse, lambda dice, area, ink: chart(dice, area)])(dice, inside, ink)
+    elif 0.35 < kind < 0.47 and min(inside.shape[:2]) > 80:  # text around a picture or two
+        text(dice, inside, ink, dice.between(1.6, 9))
+        for _ in range(dice.whole(1, 2)):
+            tall, wide = (dice.whole(30, side * 2 // 3) for side in inside.shape[:2])
+            top, left = dice.whole(0, inside.shape[0] - tall), dice.whole(0, inside.shape[1] - wide)
+            inside[top:top + tall, left:left + wide] = ground
+            part = inside[top + 3:top + tall - 3, left + 3:left + wide - 3]
+            if dice.chance(0.7):
+                part[:] = photograph(dice, *part.shape[:2])
+            else:
+                cv2.circle(part, (part.shape[1] // 2, part.shape[0] // 2), min(part.shape[:2]) // 2, dice.colour((0, 1), (0.05, 0.8)).tolist(), -1, cv2.LINE_AA)
     else:
         fill(dice, inside, ink)
     if dice.chance(0.3):  # a band up to the edge
@@ -462,9 +473,9 @@ def desk(dice, height=HEIGHT, width=WIDTH):
         cover = np.zeros((height, width), np.float32)
         cv2.fillConvexPoly(cover, np.int32(rim * [width, height]), 1, cv2.LINE_AA)
         return mix(below, 0, cover) + mat * cover[..., None]
-    if kind < 0.84:
+    if kind < 0.825:
         return newspaper(dice, height, width)
-    if kind < 0.86:  # desk pads
+    if kind < 0.84:  # desk pads
         print_below = sheet(dice)[0]
         big = cv2.resize(print_below, (int(width * 1.5), int(height * 1.5)), interpolation=cv2.INTER_LINEAR)
         turn = cv2.getRotationMatrix2D((width * 0.75, height * 0.75), dice.one_of([0, 90, dice.between(0, 360)]), dice.between(1, 1.6))
@@ -635,7 +646,7 @@ def place(dice, scene, aspect):
             if inside(quad):
                 return quad
         return scene.corners(aspect, 0.5 * HEIGHT, middle, angle)
-    if kind < 0.88:  # out of the frame
+    if kind < 0.84:  # out of the frame
         for _ in range(60):
             long_side = dice.between(0.6, 2.2) * WIDTH
             quad = scene.corners(aspect, long_side, (dice.between(-0.2, 1.2) * WIDTH, dice.between(-0.2, 1.2) * HEIGHT), angle)
