@@ -145,7 +145,9 @@ public:
                 marks.at<int>(m_points[i % Length()]) = label;
     }
 
+    float LongestSide() const { return m_longestSide; }
     size_t Length() const { return m_points.size(); }
+    cv::Vec3f Desk() const { return m_desk.Middle(); }
 
 private:
     bool IsWideEnough(const Stretch &stretch) const
@@ -190,7 +192,19 @@ private:
     float m_longestSide = 0;
 };
 
+constexpr double mostContrast =
+    60; // gray levels: what is further from the desk's colour is no desk
 constexpr int deskLabel = 1, sheetLabel = 2, firstLabel = 3;
+
+// How far each pixel is from the desk's colour. Whatever is printed on a paper, it all differs.
+cv::Mat ContrastWith(const cv::Vec3f &desk, const cv::Mat &picture)
+{
+    cv::Mat contrast;
+    cv::absdiff(picture, cv::Scalar(desk), contrast);
+    std::array<cv::Mat, 3> channels;
+    cv::split(contrast, channels.data());
+    return cv::min(cv::max(channels[0], cv::max(channels[1], channels[2])), mostContrast);
+}
 
 // What lies beside each stretch is grown until it meets the desk. Stretch i gets the label
 // firstLabel + i.
@@ -206,14 +220,29 @@ cv::Mat Grow(const cv::Mat &picture, const cv::Mat &sheet, const Rim &rim,
         rim.Mark(marks, {to - margin, to + margin}, false, 0);
         rim.Mark(marks, {from + 3, to - 3}, true, label++);
     }
-    cv::rectangle(marks, {0, 0}, {marks.cols - 1, marks.rows - 1}, deskLabel, 2);
+    cv::Mat contrast = ContrastWith(rim.Desk(), picture);
+    cv::Mat border = cv::Mat::zeros(picture.size(), CV_8U);
+    cv::rectangle(border, {0, 0}, {marks.cols - 1, marks.rows - 1}, 255, 2);
+    marks.setTo(deskLabel, border & (contrast < mostContrast));
     marks.setTo(sheetLabel, sheet);
 
-    cv::Mat walled = picture.clone();
-    walled.setTo(cv::Scalar(255, 0, 255), sheet); // nothing grows into the sheet or out of it
-    cv::watershed(walled, marks);
+    contrast.setTo(255, sheet); // nothing grows into the sheet or out of it
+    cv::cvtColor(contrast, contrast, cv::COLOR_GRAY2BGR);
+    cv::watershed(contrast, marks);
     ShowStep("what may belong to the sheet", marks >= firstLabel);
     return marks;
+}
+
+// Arms reach in from outside the picture. What is as wide as the sheet is more of the sheet.
+bool ReachesIn(const cv::Mat &nearSheet, const std::vector<cv::Point> &outline, float sheetLength)
+{
+    constexpr float narrow = 0.5; // of the sheet
+    const cv::Rect inside(4, 4, nearSheet.cols - 8, nearSheet.rows - 8);
+    const auto isAtBorder = [&inside](cv::Point point) { return !inside.contains(point); };
+    const auto isAtSheet = [&nearSheet](cv::Point point) { return nearSheet.at<uchar>(point) > 0; };
+    return std::any_of(outline.begin(), outline.end(), isAtBorder) &&
+           static_cast<float>(std::count_if(outline.begin(), outline.end(), isAtSheet)) <
+               narrow * sheetLength;
 }
 
 // Whether a region has the straight, clear sides of a paper where it doesn't touch the sheet.
@@ -264,7 +293,9 @@ std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &shee
     for (size_t i = 0; i < stretches.size(); i++) {
         const cv::Mat region = regions == firstLabel + static_cast<int>(i);
         for (const std::vector<cv::Point> &outline : OuterContours(region, cv::CHAIN_APPROX_NONE))
-            if (cv::contourArea(outline) >= leastArea && IsPaper(picture, nearSheet, outline) &&
+            if (cv::contourArea(outline) >= leastArea &&
+                !ReachesIn(nearSheet, outline, rim.LongestSide()) &&
+                IsPaper(picture, nearSheet, outline) &&
                 !IsColouredAsDesk(picture, nearSheet, region))
                 overhangs.insert(overhangs.end(), outline.begin(), outline.end());
     }

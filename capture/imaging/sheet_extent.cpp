@@ -200,8 +200,7 @@ Border FindBorder(const std::vector<cv::Vec3f> &colours)
     auto inner = outer;
     while (inner != colours.rend() && cv::norm(*inner - *middle, cv::NORM_INF) >= samePaper)
         inner++;
-    return {reach + 1 - static_cast<int>(outer - colours.rbegin()),
-            static_cast<int>(inner - outer)};
+    return {reach - static_cast<int>(outer - colours.rbegin()), static_cast<int>(inner - outer)};
 }
 
 // A frame printed along the edges of a sheet may stand out from the paper more than from the desk.
