@@ -61,51 +61,59 @@ Corners FitToMap(const PageMap &map)
     return corners;
 }
 
-// Moves a side, which ends at two corners, onto the clearest edge nearby. False: there is none.
-bool MoveToEdge(const cv::Mat &smooth, cv::Point2f &from, cv::Point2f &to, int reach)
+struct Side
+{
+    Side(cv::Point2f start, cv::Point2f end, cv::Point2f centre) : from(start), to(end)
+    {
+        const cv::Point2f way = (to - from) / cv::norm(to - from);
+        outwards = {way.y, -way.x};
+        if (outwards.dot(from - centre) < 0)
+            outwards = -outwards;
+    }
+
+    void Move(float start, float end)
+    {
+        from += outwards * start;
+        to += outwards * end;
+    }
+
+    cv::Point2f from, to, outwards;
+};
+
+// Moves a side onto the clearest edge nearby. The map seldom tells too much: of a faint sheet it
+// may know the print only. False: there is no edge.
+bool MoveToEdge(const cv::Mat &smooth, Side &side, float cell)
 {
     constexpr double leastHeight = 1.2, leastClear = 0.75;
-    constexpr int stride = 2;
-    const cv::Point2f way = (to - from) / cv::norm(to - from), across(way.y, -way.x);
-    const cv::Point2f start = from, end = to;
-    double best = 0;
-    const auto tryAt = [&](int a, int b) {
-        const cv::Point2f first = start + across * a, second = end + across * b;
-        const SideStep step = StepAlong(smooth, first, second);
-        if (step.height < leastHeight || step.clear < leastClear)
-            return;
-        const double far = static_cast<double>(a * a + b * b) / (2.0 * reach * reach);
-        const double score = step.height * std::pow(step.clear, 4) / (1 + far);
-        if (score > best) {
-            best = score;
-            from = first;
-            to = second;
-        }
+    constexpr float stride = 2;
+    const float inwards = 1.2f * cell, outwards = 2.5f * cell;
+    const auto belief = [&](float offset) {
+        const float share = offset / (offset < 0 ? inwards : outwards);
+        return 1 / (1 + share * share);
     };
-    for (int a = -reach; a <= reach; a += stride)
-        for (int b = -reach; b <= reach; b += stride)
-            tryAt(a, b);
+    const Side start = side;
+    double best = 0;
+    for (float a = -inwards; a <= outwards; a += stride)
+        for (float b = -inwards; b <= outwards; b += stride) {
+            Side moved = start;
+            moved.Move(a, b);
+            const SideStep step = StepAlong(smooth, moved.from, moved.to);
+            const double score = step.height * std::pow(step.clear, 4) * belief(a) * belief(b);
+            if (step.height >= leastHeight && step.clear >= leastClear && score > best) {
+                best = score;
+                side = moved;
+            }
+        }
     return best > 0;
 }
 
-bool IsAtBorder(cv::Point2f from, cv::Point2f to, cv::Size picture, float near)
+bool IsAtBorder(const Side &side, cv::Size picture, float near)
 {
-    const auto right = static_cast<float>(picture.width),
-               bottom = static_cast<float>(picture.height);
-    return (from.x < near && to.x < near) || (from.y < near && to.y < near) ||
-           (from.x > right - near && to.x > right - near) ||
-           (from.y > bottom - near && to.y > bottom - near);
-}
-
-void MoveOutwards(cv::Point2f &from, cv::Point2f &to, const Corners &corners, float distance)
-{
-    const cv::Point2f centre = (corners[0] + corners[1] + corners[2] + corners[3]) / 4;
-    const cv::Point2f way = (to - from) / cv::norm(to - from);
-    cv::Point2f outwards(way.y, -way.x);
-    if (outwards.dot(from - centre) < 0)
-        outwards = -outwards;
-    from += outwards * distance;
-    to += outwards * distance;
+    const cv::Rect2f inside(near, near, static_cast<float>(picture.width) - 2 * near,
+                            static_cast<float>(picture.height) - 2 * near);
+    const cv::Point2f out = side.outwards * near;
+    return !inside.contains(side.from + out) && !inside.contains(side.to + out) &&
+           !inside.contains((side.from + side.to) / 2 + out);
 }
 
 cv::Point2f Cross(cv::Point2f a, cv::Point2f b, cv::Point2f c, cv::Point2f d)
@@ -123,25 +131,25 @@ std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map)
     if (map.Agreement(rough) < leastAgreement)
         return {};
     const cv::Mat smooth = WithoutPrint(picture, rough);
-    const int reach = cvRound(1.3f * map.CellSize());
-    std::array<std::pair<cv::Point2f, cv::Point2f>, 4> sides;
+    const float cell = map.CellSize();
+    const cv::Point2f centre = (rough[0] + rough[1] + rough[2] + rough[3]) / 4;
+    std::vector<Side> sides;
     int seen = 0;
     for (size_t i = 0; i < 4; i++) {
-        auto &[from, to] = sides[i] = {rough[i], rough[(i + 1) % 4]};
-        if (MoveToEdge(smooth, from, to, reach))
+        sides.emplace_back(rough[i], rough[(i + 1) % 4], centre);
+        if (MoveToEdge(smooth, sides[i], cell)) {
             seen++;
-        else
-            MoveOutwards(from, to, rough,
-                         IsAtBorder(from, to, picture.size(), map.CellSize()) ? 2 * map.CellSize()
-                                                                              : map.CellSize() / 2);
+            continue;
+        }
+        const float room = IsAtBorder(sides[i], picture.size(), cell) ? 2 * cell : cell / 2;
+        sides[i].Move(room, room);
     }
     if (seen < 2) // it fills the picture
         return {};
     Sheet sheet;
     for (size_t i = 0; i < 4; i++) {
-        const auto &[a, b] = sides[(i + 3) % 4];
-        const auto &[c, d] = sides[i];
-        sheet.corners[i] = Cross(a, b, c, d);
+        const Side &before = sides[(i + 3) % 4];
+        sheet.corners[i] = Cross(before.from, before.to, sides[i].from, sides[i].to);
     }
     if (map.Agreement(sheet.corners) < leastAgreement)
         return {};

@@ -131,6 +131,18 @@ void ChooseMapped(const std::vector<SheetGrid> &grids, const PageMap &map, Sheet
         best = {};
 }
 
+// By how much another outline must fit the map better. One that is clear all around is seldom
+// wrong.
+double NeededGain(const SheetCandidate &candidate, cv::Size picture)
+{
+    const cv::Rect2f frame({}, cv::Size2f(picture));
+    const std::array<cv::Point2f, 4> &corners = candidate.sheet.corners;
+    const bool isInside =
+        std::all_of(corners.begin(), corners.end(),
+                    [&frame](const cv::Point2f &corner) { return frame.contains(corner); });
+    return candidate.isClear && isInside ? 0.3 : 0.1;
+}
+
 // Moves the corners to where the edges between them cross.
 void Refine(Sheet &sheet, const LineFinder &finder)
 {
@@ -166,7 +178,7 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
     std::vector<Sheet> sheets;
     SheetCandidate best = ClearestSheet(clean, grids, IsDeskPatterned(lines));
     ChooseMapped(grids, map, best);
-    const double needed = best.score > 0 ? (best.isClear ? 0.3 : 0.1) : 0;
+    const double neededGain = NeededGain(best, picture.size());
     while (best.score > 0) {
         sheets.push_back(best.sheet);
         best = {};
@@ -178,9 +190,9 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
         EndBeforeBorder(clean, sheet);
         Refine(sheet, finder);
     }
-    const double agreement = sheets.empty() ? 0 : map.Agreement(sheets.front().corners);
     if (const std::optional<Sheet> mapped = FindMappedSheet(clean, map))
-        if (map.Agreement(mapped->corners) > agreement + needed)
+        if (sheets.empty() ||
+            map.Agreement(mapped->corners) > map.Agreement(sheets.front().corners) + neededGain)
             sheets = {*mapped};
     if (!sheets.empty()) {
         constexpr double roughness = 0.1; // of the map
