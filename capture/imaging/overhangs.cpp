@@ -15,12 +15,12 @@ namespace
 
 // All lengths are pixels of the small picture.
 constexpr double leastStep = 18;    // gray levels, between paper and what lies beside it
-constexpr size_t shortestEdge = 10; // between two gaps: what is shorter is no edge but noise
-constexpr size_t margin = 20;       // beside a gap the desk can't be told from what lies there
-constexpr size_t nearCorner = 16;   // from a corner to where the desk's colour is read
+constexpr double mostContrast = 60; // with the desk: what differs more is no desk either
+constexpr size_t shortestEdge = 10; // between two things over it: what is shorter is noise
+constexpr size_t margin = 20;       // beside a thing, where the desk can't be told from it
 constexpr float beside = 5;         // from the edge to what is surely desk, or lies over the edge
 constexpr double leastArea = 150;
-constexpr double narrowest = 0.12;    // of the sheet's length, along its edge: pens and rubbers are
+constexpr double narrowest = 0.12;    // paper, of the sheet's length: pens and rubbers are narrower
 constexpr double leastClear = 0.75;   // of a paper's outline
 constexpr double leastStraight = 0.7; // the rest are its corners
 
@@ -56,7 +56,7 @@ class Surface
 {
 public:
     void Add(const cv::Vec3f &colour) { m_colours.push_back(colour); }
-    void Follow()
+    void Follow() // when all are added
     {
         constexpr float pace = 0.1f;
         const cv::Vec3f middle = Middle();
@@ -71,7 +71,7 @@ public:
         for (const size_t step : {size_t(1), count - 1}) {
             cv::Vec3f usual = m_colours[start];
             for (size_t i = 0, at = start; i < count; i++, at = (at + step) % count) {
-                if (cv::norm(m_colours[at], usual, cv::NORM_INF) < leastStep)
+                if (IsLike(m_colours[at], usual))
                     usual += (m_colours[at] - usual) * pace;
                 m_usual[at] += usual * 0.5f;
             }
@@ -192,8 +192,6 @@ private:
     float m_longestSide = 0;
 };
 
-constexpr double mostContrast =
-    60; // gray levels: what is further from the desk's colour is no desk
 constexpr int deskLabel = 1, sheetLabel = 2, coverLabel = 3;
 
 // How far each pixel is from the desk's colour. Whatever is printed on a paper, it all differs.
