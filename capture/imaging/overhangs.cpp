@@ -15,12 +15,12 @@ namespace
 
 // All lengths are pixels of the small picture.
 constexpr double leastStep = 18;    // gray levels, between paper and what lies beside it
-constexpr size_t shortestEdge = 10; // between two gaps: what is shorter is no edge but noise
-constexpr size_t margin = 20;       // beside a gap the desk can't be told from what lies there
-constexpr size_t nearCorner = 16;   // from a corner to where the desk's colour is read
+constexpr double mostContrast = 60; // with the desk: what differs more is no desk either
+constexpr size_t shortestEdge = 10; // between two things over it: what is shorter is noise
+constexpr size_t margin = 20;       // beside a thing, where the desk can't be told from it
 constexpr float beside = 5;         // from the edge to what is surely desk, or lies over the edge
 constexpr double leastArea = 150;
-constexpr double narrowest = 0.12;    // of the sheet's length, along its edge: pens and rubbers are
+constexpr double narrowest = 0.12;    // paper, of the sheet's length: pens and rubbers are narrower
 constexpr double leastClear = 0.75;   // of a paper's outline
 constexpr double leastStraight = 0.7; // the rest are its corners
 
@@ -56,7 +56,7 @@ class Surface
 {
 public:
     void Add(const cv::Vec3f &colour) { m_colours.push_back(colour); }
-    void Follow()
+    void Follow() // when all are added
     {
         constexpr float pace = 0.1f;
         const cv::Vec3f middle = Middle();
@@ -71,7 +71,7 @@ public:
         for (const size_t step : {size_t(1), count - 1}) {
             cv::Vec3f usual = m_colours[start];
             for (size_t i = 0, at = start; i < count; i++, at = (at + step) % count) {
-                if (cv::norm(m_colours[at], usual, cv::NORM_INF) < leastStep)
+                if (IsLike(m_colours[at], usual))
                     usual += (m_colours[at] - usual) * pace;
                 m_usual[at] += usual * 0.5f;
             }
@@ -192,9 +192,7 @@ private:
     float m_longestSide = 0;
 };
 
-constexpr double mostContrast =
-    60; // gray levels: what is further from the desk's colour is no desk
-constexpr int deskLabel = 1, sheetLabel = 2, firstLabel = 3;
+constexpr int deskLabel = 1, sheetLabel = 2, coverLabel = 3;
 
 // How far each pixel is from the desk's colour. Whatever is printed on a paper, it all differs.
 cv::Mat ContrastWith(const cv::Vec3f &desk, const cv::Mat &picture)
@@ -206,31 +204,30 @@ cv::Mat ContrastWith(const cv::Vec3f &desk, const cv::Mat &picture)
     return cv::min(cv::max(channels[0], cv::max(channels[1], channels[2])), mostContrast);
 }
 
-// What lies beside each stretch is grown until it meets the desk. Stretch i gets the label
-// firstLabel + i.
+// What lies beside the stretches is grown until it meets the desk.
 cv::Mat Grow(const cv::Mat &picture, const cv::Mat &sheet, const Rim &rim,
              const std::vector<Stretch> &stretches)
 {
     cv::Mat marks = cv::Mat::zeros(picture.size(), CV_32S);
     rim.Mark(marks, {0, rim.Length()}, false, deskLabel);
-    int label = firstLabel;
     for (const Stretch &stretch : stretches) {
         const size_t from = stretch.from + rim.Length(), to = stretch.to + rim.Length();
         rim.Mark(marks, {from - margin, from + margin}, false, 0);
         rim.Mark(marks, {to - margin, to + margin}, false, 0);
-        rim.Mark(marks, {from + 3, to - 3}, true, label++);
+        rim.Mark(marks, {from + 3, to - 3}, true, coverLabel);
     }
     cv::Mat contrast = ContrastWith(rim.Desk(), picture);
     cv::Mat border = cv::Mat::zeros(picture.size(), CV_8U);
     cv::rectangle(border, {0, 0}, {marks.cols - 1, marks.rows - 1}, 255, 2);
-    marks.setTo(deskLabel, border & (contrast < mostContrast));
+    marks.setTo(deskLabel, border & (contrast < 2 * leastStep));
     marks.setTo(sheetLabel, sheet);
 
     contrast.setTo(255, sheet); // nothing grows into the sheet or out of it
     cv::cvtColor(contrast, contrast, cv::COLOR_GRAY2BGR);
     cv::watershed(contrast, marks);
-    ShowStep("what may belong to the sheet", marks >= firstLabel);
-    return marks;
+    const cv::Mat grown = marks == coverLabel;
+    ShowStep("what may belong to the sheet", grown);
+    return grown;
 }
 
 // Arms reach in from outside the picture. What is as wide as the sheet is more of the sheet.
@@ -288,16 +285,17 @@ std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &shee
     cv::dilate(covered, covered, cv::Mat::ones(3, 3, CV_8U));
     cv::dilate(covered, nearSheet, cv::Mat::ones(9, 9, CV_8U));
 
-    const cv::Mat regions = Grow(picture, covered, rim, stretches);
     std::vector<cv::Point2f> overhangs;
-    for (size_t i = 0; i < stretches.size(); i++) {
-        const cv::Mat region = regions == firstLabel + static_cast<int>(i);
-        for (const std::vector<cv::Point> &outline : OuterContours(region, cv::CHAIN_APPROX_NONE))
-            if (cv::contourArea(outline) >= leastArea &&
-                !ReachesIn(nearSheet, outline, rim.LongestSide()) &&
-                IsPaper(picture, nearSheet, outline) &&
-                !IsColouredAsDesk(picture, nearSheet, region))
-                overhangs.insert(overhangs.end(), outline.begin(), outline.end());
+    for (const std::vector<cv::Point> &outline :
+         OuterContours(Grow(picture, covered, rim, stretches), cv::CHAIN_APPROX_NONE)) {
+        if (cv::contourArea(outline) < leastArea ||
+            ReachesIn(nearSheet, outline, rim.LongestSide()) ||
+            !IsPaper(picture, nearSheet, outline))
+            continue;
+        cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);
+        FillContour(region, outline, 255);
+        if (!IsColouredAsDesk(picture, nearSheet, region))
+            overhangs.insert(overhangs.end(), outline.begin(), outline.end());
     }
     return overhangs;
 }
