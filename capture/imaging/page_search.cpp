@@ -307,15 +307,15 @@ bool ShowsCorner(const cv::RotatedRect &page, cv::Size photograph)
 bool ArePrinted(const cv::Mat &source, const std::vector<cv::RotatedRect> &pages,
                 const PageMap &map, const SearchSettings &settings)
 {
-    constexpr double certain = 0.9, mostOnPaper = 0.1, mostOnDesk = 0.01;
+    constexpr double certain = 0.88; // print and cloths can look alike
+    constexpr double onFullPage = 0.5, mostOnPaper = 0.1, mostOnDesk = 0.01;
+    const double writing = WritingAround(source, pages);
     if (ShowsCorner(pages.front(), source.size()))
-        return Agreement(map, pages.front()) < certain &&
-               WritingAround(source, pages) > mostOnPaper;
+        return writing > (Agreement(map, pages.front()) < certain ? mostOnPaper : onFullPage);
     Contour outline = GetRotatedRectCorners(pages.front());
     for (cv::Point &corner : outline)
         corner = ShrinkPoint(corner, settings.scale);
-    return WritingAround(source, pages) > mostOnDesk ||
-           !StandsOut(Shrink(source, settings.scale), outline);
+    return writing > mostOnDesk || !StandsOut(Shrink(source, settings.scale), outline);
 }
 
 std::vector<cv::RotatedRect> FindPages(const cv::Mat &source, const PageMap &map,
