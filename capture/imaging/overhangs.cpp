@@ -46,8 +46,9 @@ bool IsLike(const cv::Vec3f &a, const cv::Vec3f &b)
 // What is left of a surface's light when it lies in a shadow. 0 when the colour is no shadow on it.
 double Darkening(const cv::Vec3f &colour, const cv::Vec3f &surface)
 {
+    constexpr float darkest = 0.35f;
     const float left = colour.dot(surface) / std::max(1.0f, surface.dot(surface));
-    return left < 1 && IsLike(colour, surface * left) ? left : 0;
+    return left < 1 && left > darkest && IsLike(colour, surface * left) ? left : 0;
 }
 
 // Colours along a closed way, and what most of them are there: light changes slowly, what lies on a

@@ -231,6 +231,37 @@ TEST(PageScenes, HardScenesComeOutWhole)
     }
 }
 
+// Its dark part is nearer to the desk than to the paper, and its dots interrupt the edge.
+TEST(PageScenes, FrameAlongTheEdgesBelongsToTheSheet)
+{
+    const cv::Rect sheet(500, 350, 1500, 1100);
+    const cv::Scalar paper(225, 232, 235);
+    cv::Mat picture(1944, 2592, CV_8UC3, cv::Scalar(82, 78, 80));
+    cv::rectangle(picture, sheet, {70, 0, 76}, cv::FILLED);
+    cv::rectangle(picture, sheet.tl() + cv::Point(50, 50), sheet.br() - cv::Point(50, 50), paper,
+                  cv::FILLED);
+    for (int x = 25; x < sheet.width; x += 50)
+        for (int y = 25; y < sheet.height; y += 50)
+            cv::circle(picture, sheet.tl() + cv::Point(x, y), 17, paper, cv::FILLED);
+    cv::GaussianBlur(picture, picture, {}, 1);
+    cv::RotatedRect page;
+    ASSERT_TRUE(FindPage(picture, page));
+    EXPECT_NEAR(page.size.area() / sheet.area(), 1, 0.03);
+}
+
+TEST(PageScenes, ColouredCardOverTheEdgeComesOutWhole)
+{
+    cv::Mat picture(1944, 2592, CV_8UC3, cv::Scalar(100, 160, 205));
+    cv::rectangle(picture, {500, 600, 1500, 1000}, {235, 235, 232}, cv::FILLED);
+    cv::rectangle(picture, {1100, 330, 540, 340}, {70, 130, 20}, cv::FILLED);
+    cv::rectangle(picture, {1100, 670, 540, 70}, {40, 190, 150}, cv::FILLED);
+    cv::rectangle(picture, {1450, 480, 130, 210}, {40, 35, 30}, cv::FILLED);
+    cv::GaussianBlur(picture, picture, {}, 1);
+    cv::RotatedRect page;
+    ASSERT_TRUE(FindPage(picture, page));
+    EXPECT_NEAR(page.size.area() / (1500 * 1270), 1, 0.01);
+}
+
 TEST(PageScenes, GrayPhotographsAreCutAlike)
 {
     const Scene scene = MakeScene("corner", 3, PhotoBox());
