@@ -26,14 +26,12 @@ cv::Vec3b MeanColour(const cv::Mat &tint, const cv::Mat &sheet)
 bool LiesAroundPrint(const cv::Mat &sheet)
 {
     constexpr double most = 0.6, mostOfSides = 0.75;
-    const int border = std::min({3, sheet.cols, sheet.rows}); // a strip of desk is narrower
+    const int border = std::min({3, sheet.cols - 1, sheet.rows - 1}); // behind a strip of desk
     const auto share = [](const cv::Mat &side) {
         return cv::countNonZero(side) / static_cast<double>(side.total());
     };
-    const double left = share(sheet.colRange(0, border)),
-                 right = share(sheet.colRange(sheet.cols - border, sheet.cols)),
-                 top = share(sheet.rowRange(0, border)),
-                 bottom = share(sheet.rowRange(sheet.rows - border, sheet.rows));
+    const double left = share(sheet.col(border)), right = share(sheet.col(sheet.cols - 1 - border)),
+                 top = share(sheet.row(border)), bottom = share(sheet.row(sheet.rows - 1 - border));
     return std::min(left, right) >= mostOfSides || std::min(top, bottom) >= mostOfSides ||
            (left + right) * sheet.rows + (top + bottom) * sheet.cols >=
                most * 2 * (sheet.rows + sheet.cols);
