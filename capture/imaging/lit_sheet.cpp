@@ -224,11 +224,12 @@ std::vector<Region>::iterator FindBeyondBand(const PageCells &page, std::vector<
 {
     constexpr size_t shortest = 12;
     constexpr float darkestShadow = 0.2f, sameLight = 0.88f;
-    constexpr double largeShadow = 0.1;
+    constexpr double largeShadow = 0.1, smallRow = 0.002;
     auto found = paper.end();
     float brightest = 0;
     for (auto region = paper.begin(); region != paper.end(); region++) {
-        if (FindRim(page, *region, sheet, sharpRim).cells.size() >= shortest)
+        if (!IsLarge(*region, sheet, smallRow) ||
+            FindRim(page, *region, sheet, sharpRim).cells.size() >= shortest)
             continue;
         const Rim::EvenPart part = FindRim(page, *region, sheet, sheet.cols / 3).FindEvenPart();
         const bool isShadow =
@@ -256,20 +257,29 @@ cv::Mat FindLitSheet(const PageCells &page)
     // What surely belongs to the sheet comes first, then the largest: it shows what the others are.
     std::sort(paper.begin(), paper.end(),
               [](const Region &a, const Region &b) { return a.size() > b.size(); });
-    const auto find = [&](auto belongs) {
-        return std::find_if(paper.begin(), paper.end(),
-                            [&](const Region &region) { return belongs(page, region, sheet); });
-    };
-    for (;;) {
-        auto found = find(IsSameInSameLight);
+    const auto join = [&](std::vector<Region>::iterator found) {
         if (found == paper.end())
-            found = find(IsInOtherLight);
-        if (found == paper.end())
-            found = FindBeyondBand(page, paper, sheet);
-        if (found == paper.end())
-            break;
+            return false;
         AddRegion(*found, sheet);
         paper.erase(found);
+        return true;
+    };
+    const auto joinSameLight = [&] {
+        const auto joined = std::remove_if(paper.begin(), paper.end(), [&](const Region &region) {
+            const bool belongs = IsSameInSameLight(page, region, sheet);
+            if (belongs)
+                AddRegion(region, sheet);
+            return belongs;
+        });
+        const bool isGrowing = joined != paper.end();
+        paper.erase(joined, paper.end());
+        return isGrowing;
+    };
+    while (joinSameLight() ||
+           join(std::find_if(
+               paper.begin(), paper.end(),
+               [&](const Region &region) { return IsInOtherLight(page, region, sheet); })) ||
+           join(FindBeyondBand(page, paper, sheet))) {
     }
     ShowStep("sheet", sheet);
     return sheet;

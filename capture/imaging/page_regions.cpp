@@ -140,6 +140,14 @@ bool IsLettered(const PageCells &page, cv::Point cell)
     return cv::Rect({}, page.isLettered.size()).contains(cell) && page.isLettered.at<uchar>(cell);
 }
 
+bool IsSurrounded(const cv::Mat &mask, cv::Point cell)
+{
+    if (cell.x == 0 || cell.y == 0 || cell.x == mask.cols - 1 || cell.y == mask.rows - 1)
+        return false;
+    const uchar *at = mask.ptr(cell.y) + cell.x;
+    return at[-1] && at[1] && *(at - mask.step) && *(at + mask.step);
+}
+
 // Beyond the rim, a cell that lies partly in the dark looks written anyway.
 bool IsWrittenAcross(const PageCells &page, cv::Point cell, cv::Point beyond, cv::Point step)
 {
@@ -199,7 +207,9 @@ Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, i
     cv::Mat own = cv::Mat::zeros(sheet.size(), CV_8U);
     AddRegion(region, own);
     Rim rim;
-    for (const cv::Point &cell : region)
+    for (const cv::Point &cell : region) {
+        if (IsSurrounded(own, cell)) // as most are
+            continue;
         for (const cv::Point &step : fourWays) {
             if (!inside.contains(cell + step) || own.at<uchar>(cell + step))
                 continue;
@@ -214,6 +224,7 @@ Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, i
             rim.crossed += IsWrittenAcross(page, cell, *beyond, step);
             break;
         }
+    }
     if (!rim.cells.empty())
         rim.tint /= static_cast<float>(rim.cells.size());
     return rim;
