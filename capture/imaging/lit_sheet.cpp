@@ -137,7 +137,7 @@ bool ReachesEdge(const Region &region, cv::Size page)
 // Print keeps its margins, shadows do not.
 bool CutsThroughLetters(const Rim &rim)
 {
-    constexpr double crossed = 0.05;
+    constexpr double crossed = 0.03;
     constexpr size_t fewest = 8; // a pen may have slipped across
     return rim.crossed >= fewest &&
            static_cast<double>(rim.crossed) > crossed * static_cast<double>(rim.cells.size());
@@ -171,16 +171,25 @@ bool IsPanel(const Region &region, cv::Size page)
            box.height >= narrowest * page.height;
 }
 
+// Headers are often darker than anything else that is written on.
+bool IsBand(const Region &region)
+{
+    constexpr int longer = 4;
+    const cv::Size box = cv::boundingRect(region).size();
+    return std::max(box.width, box.height) >= longer * std::min(box.width, box.height);
+}
+
 // The rows of a table and boxes on a gray ground end at straight edges along the page, and leave
 // what is written on them easy to read. A shadow seldom lies like that; the shade of a folded page
 // does.
 bool IsPrinted(const PageCells &page, const Region &region, const Rim &rim,
                const Rim::EvenPart &part)
 {
-    constexpr float darkestGround = 0.55f;
+    constexpr float darkestBand = 0.55f, darkestBox = 0.72f;
+    const float darkest = IsBand(region) ? darkestBand : darkestBox;
     return EndsAtBox(region, part.cells) && !CutsThroughLetters(rim) &&
            !IsPanel(region, page.brightness.size()) &&
-           (part.ratio >= darkestGround || !IsWrittenOn(page, region));
+           (part.ratio >= darkest || !IsWrittenOn(page, region));
 }
 
 // The rows between coloured ones may touch the rest of the sheet with their short sides only.
