@@ -107,7 +107,7 @@ public:
 
     void Paint(const Side &side, const Depths &depths) const
     {
-        constexpr int softRim = 3; // the edge is no straighter than that
+        constexpr int softRim = 3, darkRim = 7; // the edge is no straighter than that
         const cv::Mat behind = ColoursBehind(side, depths, softRim);
         for (int i = 0; i < side.length; i++) {
             const int depth = depths[static_cast<size_t>(i)];
@@ -115,11 +115,13 @@ public:
                 continue;
             const cv::Vec3b sheet = behind.at<cv::Vec3f>(i), colour = Repainted(sheet);
             const int darkest = *std::max_element(sheet.val, sheet.val + 3) * 19 / 20;
-            for (int d = 0; d < std::min(depth + softRim, side.depth); d++) {
+            for (int d = 0; d < std::min(depth + darkRim, side.depth); d++) {
                 const cv::Point point = side.At(i, d);
                 if (d < depth - 1 || BrightnessAt(m_picture, point) < darkest)
                     std::copy_n(colour.val, m_picture.channels(),
                                 m_picture.ptr(point.y) + point.x * m_picture.channels());
+                else if (d >= depth + softRim)
+                    break;
             }
         }
     }
@@ -195,7 +197,7 @@ std::optional<int> FindPaper(const uchar *profile, int length)
     const auto depth = static_cast<int>(std::find_if(profile, profile + length, isPaper) - profile);
     if (depth == 0)
         return 0;
-    const bool isSharp = profile[std::max(0, depth - softRim)] < brightestDesk * brightest;
+    const bool isSharp = depth <= softRim || profile[depth - softRim] < brightestDesk * brightest;
     if (!isSharp || depth + paperDepth > length ||
         !std::all_of(profile + depth, profile + depth + paperDepth, isPaper))
         return std::nullopt;

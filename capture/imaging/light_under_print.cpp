@@ -24,33 +24,62 @@ cv::Mat FillGaps(const cv::Mat &light, const cv::Mat &isKnown)
     return filled + isKnown.mul(light - filled);
 }
 
+// What the light on the paper allows near every cell of the print; 0 for the brightest where no
+// paper is near.
+struct NearLight
+{
+    NearLight(const cv::Mat &light, const cv::Mat &isPrint)
+        : darkest(light.clone()), brightest(light.clone())
+    {
+        const cv::Mat near = cv::Mat::ones(21, 21, CV_8U); // a row of a table
+        darkest.setTo(255, isPrint);
+        brightest.setTo(0, isPrint);
+        cv::erode(darkest, darkest, near);
+        cv::dilate(brightest, brightest, near);
+    }
+    bool IsKnown(const cv::Point &cell) const { return brightest.at<uchar>(cell) != 0; }
+
+    cv::Mat darkest, brightest;
+};
+
+// The least and the most light on the sheet along a rim.
+std::pair<float, float> LightAlong(const PageCells &page, const Rim &rim)
+{
+    float darkest = 255, brightest = 0;
+    for (size_t i = 0; i < rim.cells.size(); i++) {
+        const float light = page.brightness.at<uchar>(rim.cells[i]) / rim.ratios[i];
+        darkest = std::min(darkest, light);
+        brightest = std::max(brightest, light);
+    }
+    return {darkest, brightest};
+}
+
 // Even print under a shadow is darker by as much as the paper beside it.
 void FollowRimsAcrossPrint(const PageCells &page, const cv::Mat &sheet, PrintLight &found)
 {
     constexpr size_t fewestCells = 8;
-    constexpr double even = 0.5;
-    cv::Mat &light = found.light;
-    const cv::Mat isPrint = sheet == 0, near = cv::Mat::ones(21, 21, CV_8U); // a row of a table
-    cv::Mat darkest = light.clone(), brightest = light.clone();
-    darkest.setTo(255, isPrint);
-    brightest.setTo(0, isPrint);
-    cv::erode(darkest, darkest, near);
-    cv::dilate(brightest, brightest, near);
-    const auto isFarFromPaper = [&brightest](const cv::Point &cell) {
-        return brightest.at<uchar>(cell) == 0;
-    };
+    constexpr double even = 0.5, evenGround = 0.9;
+    const cv::Mat isPrint = sheet == 0;
+    const NearLight near(found.light, isPrint);
     for (const Region &region : FindRegions(page, isPrint, fewestCells)) {
-        if (std::any_of(region.begin(), region.end(), isFarFromPaper)) // a picture
-            continue;
+        const bool isSmall =
+            std::all_of(region.begin(), region.end(),
+                        [&near](const cv::Point &cell) { return near.IsKnown(cell); });
         const Rim rim = FindRim(page, region, sheet, sharpRim);
         const Rim::EvenPart part = rim.FindEvenPart();
         if (part.ratio <= 0 ||
-            static_cast<double>(part.cells.size()) < even * static_cast<double>(rim.cells.size()))
+            static_cast<double>(part.cells.size()) <
+                (isSmall ? even : evenGround) * static_cast<double>(rim.cells.size()))
             continue;
+        if (!isSmall && !EndsAtBox(region, part.cells)) // a picture
+            continue;
+        const auto [darkest, brightest] = LightAlong(page, rim);
         for (const cv::Point &cell : region) {
-            light.at<uchar>(cell) = cv::saturate_cast<uchar>(
+            const bool isNear = near.IsKnown(cell);
+            found.light.at<uchar>(cell) = cv::saturate_cast<uchar>(
                 std::clamp<float>(page.brightness.at<uchar>(cell) / part.ratio,
-                                  darkest.at<uchar>(cell), brightest.at<uchar>(cell)));
+                                  isNear ? near.darkest.at<uchar>(cell) : darkest,
+                                  isNear ? near.brightest.at<uchar>(cell) : brightest));
             found.ground.at<uchar>(cell) = cv::saturate_cast<uchar>(part.ratio * 255);
         }
     }

@@ -86,23 +86,41 @@ std::vector<Region> FindPaperWithoutPictures(PageCells page)
     return FindPaper(page);
 }
 
+// Whether one region is a printed box on the other.
+bool LiesOn(const PageCells &page, const Region &box, const Region &paper)
+{
+    constexpr float brightest = 0.97f;
+    constexpr double even = 0.9;
+    cv::Mat sheet = cv::Mat::zeros(page.brightness.size(), CV_8U);
+    AddRegion(paper, sheet);
+    const Rim rim = FindRim(page, box, sheet, sharpRim);
+    const Rim::EvenPart part = rim.FindEvenPart();
+    return part.ratio < brightest && EndsAtBox(box, part.cells) &&
+           static_cast<double>(part.cells.size()) >= even * static_cast<double>(rim.cells.size());
+}
+
 // Nothing printed is brighter than bare paper in full light.
-Region TakeBrightest(const PageCells &page, std::vector<Region> &paper)
+std::vector<Region>::iterator FindBrightest(const PageCells &page, std::vector<Region> &paper)
 {
     const auto worth = [&page](const Region &region) {
-        double sum = 0;
+        std::vector<uchar> light;
         for (const cv::Point &cell : region)
-            sum += page.brightness.at<uchar>(cell);
-        return sum / std::max(static_cast<double>(region.size()),
-                              mainPart * static_cast<double>(page.brightness.total()));
+            light.push_back(page.brightness.at<uchar>(cell));
+        const auto lit = light.begin() + static_cast<std::ptrdiff_t>(light.size() * 3 / 4);
+        std::nth_element(light.begin(), lit, light.end()); // some of it may lie in a shadow
+        return *lit * std::min(1.0, static_cast<double>(region.size()) /
+                                        (mainPart * static_cast<double>(page.brightness.total())));
     };
-    const auto brightest =
+    auto brightest =
         std::max_element(paper.begin(), paper.end(), [&worth](const Region &a, const Region &b) {
             return worth(a) < worth(b);
         });
-    Region region = std::move(*brightest);
-    paper.erase(brightest);
-    return region;
+    // A box may be larger than the paper in full light around it.
+    const auto below = std::find_if(paper.begin(), paper.end(), [&](const Region &region) {
+        return &region != &*brightest && IsLarge(region, page.brightness) &&
+               LiesOn(page, *brightest, region);
+    });
+    return below == paper.end() ? brightest : below;
 }
 
 bool ReachesEdge(const Region &region, cv::Size page)
@@ -119,7 +137,7 @@ bool ReachesEdge(const Region &region, cv::Size page)
 // Print keeps its margins, shadows do not.
 bool CutsThroughLetters(const Rim &rim)
 {
-    constexpr double crossed = 0.05;
+    constexpr double crossed = 0.03;
     constexpr size_t fewest = 8; // a pen may have slipped across
     return rim.crossed >= fewest &&
            static_cast<double>(rim.crossed) > crossed * static_cast<double>(rim.cells.size());
@@ -134,46 +152,75 @@ bool IsWrittenOn(const PageCells &page, const Region &region)
     return static_cast<double>(count) > written * static_cast<double>(region.size());
 }
 
-// Print in a pale colour is hardly darker than paper, whatever its shape.
-bool IsTinted(const Rim &rim, const Rim::EvenPart &part)
+// Lamps tint shadows a little, and the more the darker those are. What differs clearly is print.
+bool IsTinted(const Rim &rim, float ratio)
 {
-    constexpr float clear = 8, darkest = 0.9f, brightest = 1.03f; // of 255, and of the paper
+    constexpr float clear = 8, palest = 0.9f, brightest = 1.03f; // of 255, and of the paper
+    constexpr float inDark = 60;
     const float difference =
         std::max({std::abs(rim.tint[0]), std::abs(rim.tint[1]), std::abs(rim.tint[2])});
-    return difference >= clear && part.ratio >= darkest && part.ratio <= brightest;
+    return ratio <= brightest && difference >= clear + inDark * std::max(palest - ratio, 0.0f);
+}
+
+// The part between a fold and the page's edges, or what lies in the shadow of a cupboard.
+bool IsPanel(const Region &region, cv::Size page)
+{
+    constexpr double narrowest = 0.28;
+    const cv::Rect box = cv::boundingRect(region);
+    return ReachesEdge(region, page) && box.width >= narrowest * page.width &&
+           box.height >= narrowest * page.height;
+}
+
+// Headers are often darker than anything else that is written on.
+bool IsBand(const Region &region)
+{
+    constexpr int longer = 4;
+    const cv::Size box = cv::boundingRect(region).size();
+    return std::max(box.width, box.height) >= longer * std::min(box.width, box.height);
 }
 
 // The rows of a table and boxes on a gray ground end at straight edges along the page, and leave
-// what is written on them easy to read. A shadow seldom lies like that, or it comes in over the
-// page's edge; so does the shade of a folded page.
+// what is written on them easy to read. A shadow seldom lies like that; the shade of a folded page
+// does.
 bool IsPrinted(const PageCells &page, const Region &region, const Rim &rim,
                const Rim::EvenPart &part)
 {
-    constexpr double straight = 0.9, leastFilled = 0.7, largeShadow = 0.1;
-    constexpr float darkestGround = 0.72f, darkestFold = 0.83f;
-    const double filled = static_cast<double>(region.size()) / cv::boundingRect(region).area();
-    if (ShareOnUprightLines(part.cells) < straight || CutsThroughLetters(rim) ||
-        (filled < leastFilled && !IsLarge(region, page.brightness)))
-        return false;
-    if (ReachesEdge(region, page.brightness.size()) &&
-        (part.ratio >= darkestFold || IsLarge(region, page.brightness, largeShadow)))
-        return false;
-    return part.ratio >= darkestGround || !IsWrittenOn(page, region);
+    constexpr float darkestBand = 0.55f, darkestBox = 0.72f;
+    const float darkest = IsBand(region) ? darkestBand : darkestBox;
+    return EndsAtBox(region, part.cells) && !CutsThroughLetters(rim) &&
+           !IsPanel(region, page.brightness.size()) &&
+           (part.ratio >= darkest || !IsWrittenOn(page, region));
+}
+
+// The rows between coloured ones may touch the rest of the sheet with their short sides only.
+bool IsSameInSameLight(const PageCells &page, const Region &region, const cv::Mat &sheet)
+{
+    constexpr std::ptrdiff_t shortest = 4;
+    constexpr double even = 0.4;
+    const Rim rim = FindRim(page, region, sheet, sharpRim);
+    const auto same = std::count_if(rim.ratios.begin(), rim.ratios.end(), [](float ratio) {
+        constexpr float darkest = 0.97f;
+        return ratio >= darkest && ratio <= 1 / darkest;
+    });
+    return same >= shortest &&
+           static_cast<double>(same) >= even * static_cast<double>(rim.cells.size()) &&
+           !IsTinted(rim, 1);
 }
 
 // A shadow takes an even share of the light all along its rim.
-bool BelongsToSheet(const PageCells &page, const Region &region, const cv::Mat &sheet)
+bool IsInOtherLight(const PageCells &page, const Region &region, const cv::Mat &sheet)
 {
-    constexpr size_t shortest = 12;
+    constexpr size_t shortest = 12, shortestFromEdge = 8; // there is little paper around a frame
     constexpr float darkest = 0.2f, samePaper = 0.97f;
     constexpr double even = 0.4, evenUnderTwoShadows = 0.2;
     const Rim rim = FindRim(page, region, sheet, sharpRim);
     const Rim::EvenPart part = rim.FindEvenPart();
     const double leastEven = CutsThroughLetters(rim) ? evenUnderTwoShadows : even;
-    if (part.cells.size() < shortest || part.ratio < darkest ||
+    if (part.cells.size() < (ReachesEdge(region, sheet.size()) ? shortestFromEdge : shortest) ||
+        part.ratio < darkest ||
         static_cast<double>(part.cells.size()) < leastEven * static_cast<double>(rim.cells.size()))
         return false;
-    if (IsTinted(rim, part))
+    if (IsTinted(rim, part.ratio))
         return false;
     return part.ratio >= samePaper || // or brighter: then the sheet lies in the shadow there
            !IsPrinted(page, region, rim, part);
@@ -186,11 +233,12 @@ std::vector<Region>::iterator FindBeyondBand(const PageCells &page, std::vector<
 {
     constexpr size_t shortest = 12;
     constexpr float darkestShadow = 0.2f, sameLight = 0.88f;
-    constexpr double largeShadow = 0.1;
+    constexpr double largeShadow = 0.1, smallRow = 0.002;
     auto found = paper.end();
     float brightest = 0;
     for (auto region = paper.begin(); region != paper.end(); region++) {
-        if (FindRim(page, *region, sheet, sharpRim).cells.size() >= shortest)
+        if (!IsLarge(*region, sheet, smallRow) ||
+            FindRim(page, *region, sheet, sharpRim).cells.size() >= shortest)
             continue;
         const Rim::EvenPart part = FindRim(page, *region, sheet, sheet.cols / 3).FindEvenPart();
         const bool isShadow =
@@ -212,24 +260,35 @@ cv::Mat FindLitSheet(const PageCells &page)
     std::vector<Region> paper = FindPaperWithoutPictures(page);
     if (paper.empty())
         return sheet;
-    AddRegion(TakeBrightest(page, paper), sheet);
-    for (bool isGrowing = true; isGrowing;) { // what was added may lead to more
-        const auto added = std::remove_if(paper.begin(), paper.end(), [&](const Region &region) {
-            const bool belongs = BelongsToSheet(page, region, sheet);
+    const auto brightest = FindBrightest(page, paper);
+    AddRegion(*brightest, sheet);
+    paper.erase(brightest);
+    // What surely belongs to the sheet comes first, then the largest: it shows what the others are.
+    std::sort(paper.begin(), paper.end(),
+              [](const Region &a, const Region &b) { return a.size() > b.size(); });
+    const auto join = [&](std::vector<Region>::iterator found) {
+        if (found == paper.end())
+            return false;
+        AddRegion(*found, sheet);
+        paper.erase(found);
+        return true;
+    };
+    const auto joinSameLight = [&] {
+        const auto joined = std::remove_if(paper.begin(), paper.end(), [&](const Region &region) {
+            const bool belongs = IsSameInSameLight(page, region, sheet);
             if (belongs)
                 AddRegion(region, sheet);
             return belongs;
         });
-        isGrowing = added != paper.end();
-        paper.erase(added, paper.end());
-        if (isGrowing)
-            continue;
-        const auto beyond = FindBeyondBand(page, paper, sheet);
-        if (beyond == paper.end())
-            continue;
-        AddRegion(*beyond, sheet);
-        paper.erase(beyond);
-        isGrowing = true;
+        const bool isGrowing = joined != paper.end();
+        paper.erase(joined, paper.end());
+        return isGrowing;
+    };
+    while (joinSameLight() ||
+           join(std::find_if(
+               paper.begin(), paper.end(),
+               [&](const Region &region) { return IsInOtherLight(page, region, sheet); })) ||
+           join(FindBeyondBand(page, paper, sheet))) {
     }
     ShowStep("sheet", sheet);
     return sheet;

@@ -71,6 +71,20 @@ cv::Vec3b CommonTint(const cv::Mat &tint, const cv::Mat &brightness)
     return common;
 }
 
+// Lines are long and thin; rows of letters are thicker.
+cv::Mat WithoutRules(const cv::Mat &isWritten)
+{
+    constexpr int longLine = 12, thick = 3; // cells
+    cv::Mat rules = cv::Mat::zeros(isWritten.size(), CV_8U), lines, rows;
+    for (const auto &[along, across] : {std::pair(cv::Size(longLine, 1), cv::Size(1, thick)),
+                                        std::pair(cv::Size(1, longLine), cv::Size(thick, 1))}) {
+        cv::morphologyEx(isWritten, lines, cv::MORPH_OPEN, cv::Mat::ones(along, CV_8U));
+        cv::morphologyEx(isWritten, rows, cv::MORPH_OPEN, cv::Mat::ones(across, CV_8U));
+        rules |= lines & ~rows;
+    }
+    return isWritten & ~rules;
+}
+
 } // namespace
 
 PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns)
@@ -90,6 +104,7 @@ PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns
             colours.at<cv::Vec3b>(y, x) = cell.paper;
             page.isWritten.at<uchar>(y, x) = cell.isWritten ? 255 : 0;
         }
+    page.isLettered = WithoutRules(page.isWritten);
     page.tint = FullyLit(colours, BrightestChannel(colours));
     const cv::Scalar paper = CommonTint(page.tint, brightness);
     cv::inRange(page.tint, paper - cv::Scalar::all(likeTint), paper + cv::Scalar::all(likeTint),

@@ -9,6 +9,7 @@ struct PageCells
     cv::Mat tint; // the colour as if fully lit, CV_8UC3
     cv::Mat isPaperColour;
     cv::Mat isWritten;
+    cv::Mat isLettered; // written, but not ruled
 };
 
 // The value is the picture's brightest channel.

@@ -1,5 +1,7 @@
 #include "capture/imaging/page_regions.h"
 
+#include "capture/imaging/steps.h"
+
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
@@ -52,11 +54,27 @@ bool IsSharpStep(const uchar *cell, std::ptrdiff_t way, int least)
     return false;
 }
 
+// Closes the gaps where something written hides an edge, and wider ones in long straight edges.
+// Those are made a little longer: they shall meet at corners.
+void CloseGaps(cv::Mat &edges, cv::Point along)
+{
+    constexpr int gap = 7, longEdge = 13, corner = 2;
+    const auto line = [&along](int length) {
+        return cv::Mat::ones(along.y * (length - 1) + 1, along.x * (length - 1) + 1, CV_8U);
+    };
+    cv::Mat straight;
+    cv::morphologyEx(edges, edges, cv::MORPH_CLOSE, line(gap));
+    cv::erode(edges, straight, line(longEdge));
+    cv::dilate(straight, straight, line(2 * longEdge - 1));
+    cv::erode(straight, straight, line(longEdge - 2 * corner));
+    edges |= straight;
+}
+
 // The edges of print, and the rims of sharp shadows. Straight ones are closed where something
 // written hides them.
 cv::Mat FindSharpSteps(const PageCells &page)
 {
-    constexpr int room = 3, leastPercent = 3, gap = 7;
+    constexpr int room = 3, leastPercent = 3;
     constexpr int leastTint = 5, darkNoise = 1000; // of 255: tints are rough in the dark
     cv::Mat brightness, tint;
     cv::medianBlur(page.tint, tint, 3);
@@ -77,9 +95,11 @@ cv::Mat FindSharpSteps(const PageCells &page)
                 IsSharpStep<3>(colour, tintBelow, leastColour))
                 level.at<uchar>(y, x) = 255;
         }
-    cv::morphologyEx(upright, upright, cv::MORPH_CLOSE, cv::Mat::ones(gap, 1, CV_8U));
-    cv::morphologyEx(level, level, cv::MORPH_CLOSE, cv::Mat::ones(1, gap, CV_8U));
-    return upright | level;
+    CloseGaps(upright, {0, 1});
+    CloseGaps(level, {1, 0});
+    const cv::Mat steps = upright | level;
+    ShowStep("sharp steps", steps);
+    return steps;
 }
 
 Region GrowRegion(const PageCells &page, const cv::Mat &mask, cv::Point start, cv::Mat &isLeft)
@@ -115,15 +135,47 @@ std::optional<cv::Point> FindSheet(const cv::Mat &sheet, cv::Point cell, cv::Poi
     return std::nullopt;
 }
 
-bool IsWritten(const PageCells &page, cv::Point cell)
+bool IsLettered(const PageCells &page, cv::Point cell)
 {
-    return cv::Rect({}, page.isWritten.size()).contains(cell) && page.isWritten.at<uchar>(cell);
+    return cv::Rect({}, page.isLettered.size()).contains(cell) && page.isLettered.at<uchar>(cell);
+}
+
+bool IsSurrounded(const cv::Mat &mask, cv::Point cell)
+{
+    if (cell.x == 0 || cell.y == 0 || cell.x == mask.cols - 1 || cell.y == mask.rows - 1)
+        return false;
+    const uchar *at = mask.ptr(cell.y) + cell.x;
+    return at[-1] && at[1] && *(at - mask.step) && *(at + mask.step);
 }
 
 // Beyond the rim, a cell that lies partly in the dark looks written anyway.
 bool IsWrittenAcross(const PageCells &page, cv::Point cell, cv::Point beyond, cv::Point step)
 {
-    return IsWritten(page, cell - step) && IsWritten(page, cell) && IsWritten(page, beyond + step);
+    return IsLettered(page, cell - step) && IsLettered(page, cell) &&
+           IsLettered(page, beyond + step);
+}
+
+// How much of a rim lies on few upright or level lines.
+double ShareOnUprightLines(Region cells)
+{
+    constexpr int lines = 4;
+    const size_t all = cells.size();
+    for (int i = 0; i < lines && !cells.empty(); i++) {
+        std::map<std::pair<bool, int>, size_t> counts; // by direction and place
+        for (const cv::Point &cell : cells) {
+            counts[{false, cell.x}]++;
+            counts[{true, cell.y}]++;
+        }
+        const auto longest =
+            std::max_element(counts.begin(), counts.end(),
+                             [](const auto &a, const auto &b) { return a.second < b.second; });
+        const auto [isLevel, place] = longest->first;
+        const auto isOnLine = [isLevel = isLevel, place = place](const cv::Point &cell) {
+            return std::abs((isLevel ? cell.y : cell.x) - place) <= 1;
+        };
+        cells.erase(std::remove_if(cells.begin(), cells.end(), isOnLine), cells.end());
+    }
+    return all == 0 ? 0 : 1 - static_cast<double>(cells.size()) / static_cast<double>(all);
 }
 
 } // namespace
@@ -155,7 +207,9 @@ Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, i
     cv::Mat own = cv::Mat::zeros(sheet.size(), CV_8U);
     AddRegion(region, own);
     Rim rim;
-    for (const cv::Point &cell : region)
+    for (const cv::Point &cell : region) {
+        if (IsSurrounded(own, cell)) // as most are
+            continue;
         for (const cv::Point &step : fourWays) {
             if (!inside.contains(cell + step) || own.at<uchar>(cell + step))
                 continue;
@@ -170,6 +224,7 @@ Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, i
             rim.crossed += IsWrittenAcross(page, cell, *beyond, step);
             break;
         }
+    }
     if (!rim.cells.empty())
         rim.tint /= static_cast<float>(rim.cells.size());
     return rim;
@@ -199,24 +254,10 @@ Rim::EvenPart Rim::FindEvenPart() const
     return part;
 }
 
-double ShareOnUprightLines(Region cells)
+bool EndsAtBox(const Region &region, const Region &rim)
 {
-    constexpr int lines = 4;
-    const size_t all = cells.size();
-    for (int i = 0; i < lines && !cells.empty(); i++) {
-        std::map<std::pair<bool, int>, size_t> counts; // by direction and place
-        for (const cv::Point &cell : cells) {
-            counts[{false, cell.x}]++;
-            counts[{true, cell.y}]++;
-        }
-        const auto longest =
-            std::max_element(counts.begin(), counts.end(),
-                             [](const auto &a, const auto &b) { return a.second < b.second; });
-        const auto [isLevel, place] = longest->first;
-        const auto isOnLine = [isLevel = isLevel, place = place](const cv::Point &cell) {
-            return std::abs((isLevel ? cell.y : cell.x) - place) <= 1;
-        };
-        cells.erase(std::remove_if(cells.begin(), cells.end(), isOnLine), cells.end());
-    }
-    return all == 0 ? 0 : 1 - static_cast<double>(cells.size()) / static_cast<double>(all);
+    constexpr double onLines = 0.9, leastOfSides = 0.15;
+    const cv::Rect box = cv::boundingRect(region);
+    return static_cast<double>(rim.size()) >= leastOfSides * 2 * (box.width + box.height) &&
+           ShareOnUprightLines(rim) >= onLines;
 }

@@ -32,5 +32,6 @@ struct Rim
 constexpr int sharpRim = 3; // cells that belong to neither side of it
 Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, int reach);
 
-// How much of a rim lies on few upright or level lines, as the edges of print do.
-double ShareOnUprightLines(Region cells);
+// Whether those cells of a region's rim lie on the straight sides of its box, as the edges of print
+// do. Of other shapes, only short parts lie there.
+bool EndsAtBox(const Region &region, const Region &rim);

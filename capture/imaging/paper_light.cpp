@@ -22,13 +22,19 @@ cv::Vec3b MeanColour(const cv::Mat &tint, const cv::Mat &sheet)
             cv::saturate_cast<uchar>(mean[2])};
 }
 
+// On most of the page's border, or of two opposite sides: the others may be printed up to the edge.
 bool LiesAroundPrint(const cv::Mat &sheet)
 {
-    constexpr double most = 0.6;
-    const int border = std::min({3, sheet.cols / 2, sheet.rows / 2}); // a strip of desk is narrower
-    cv::Mat isBorder(sheet.size(), CV_8U, cv::Scalar(255));
-    isBorder(cv::Rect(border, border, sheet.cols - 2 * border, sheet.rows - 2 * border)).setTo(0);
-    return cv::countNonZero(sheet & isBorder) >= most * cv::countNonZero(isBorder);
+    constexpr double most = 0.6, mostOfSides = 0.75;
+    const int border = std::min({3, sheet.cols - 1, sheet.rows - 1}); // behind a strip of desk
+    const auto share = [](const cv::Mat &side) {
+        return cv::countNonZero(side) / static_cast<double>(side.total());
+    };
+    const double left = share(sheet.col(border)), right = share(sheet.col(sheet.cols - 1 - border)),
+                 top = share(sheet.row(border)), bottom = share(sheet.row(sheet.rows - 1 - border));
+    return std::min(left, right) >= mostOfSides || std::min(top, bottom) >= mostOfSides ||
+           (left + right) * sheet.rows + (top + bottom) * sheet.cols >=
+               most * 2 * (sheet.rows + sheet.cols);
 }
 
 // Photographs and covers have even parts too. But paper is written on, or else it is pale and lies

@@ -203,12 +203,12 @@ TEST(ShadowRemoval, KeepsTheGroundsOfPrint)
         cv::Rect place;
         cv::Scalar colour;
     };
-    const std::vector<Ground> grounds{{{100, 400, 1000, 60}, cv::Scalar::all(215)},
-                                      {{100, 520, 1000, 60}, cv::Scalar::all(215)},
-                                      {{100, 640, 1000, 60}, cv::Scalar::all(215)},
-                                      {{100, 900, 400, 200}, {247, 235, 221}},
-                                      {{600, 900, 400, 200}, {218, 239, 226}},
-                                      {{100, 1200, 900, 150}, cv::Scalar::all(225)}};
+    const std::vector<Ground> grounds{
+        {{0, 0, 1200, 150}, cv::Scalar::all(215)}, // up to the edge
+        {{100, 400, 1000, 60}, cv::Scalar::all(215)}, {{100, 520, 1000, 60}, cv::Scalar::all(215)},
+        {{100, 640, 1000, 60}, cv::Scalar::all(215)}, {{100, 900, 400, 200}, {247, 235, 221}},
+        {{600, 900, 400, 200}, {218, 239, 226}},      {{100, 1200, 900, 150}, cv::Scalar::all(225)},
+        {{0, 1530, 1200, 70}, cv::Scalar::all(160)}};
     cv::Mat print(1600, 1200, CV_8UC3, cv::Scalar::all(252)), light = print.clone();
     for (const Ground &ground : grounds) {
         print(ground.place).setTo(ground.colour);
@@ -225,7 +225,7 @@ TEST(ShadowRemoval, KeepsTheGroundsOfPrint)
         cv::GaussianBlur(lamp, page, {0, 0}, 1);
         cv::multiply(print, page, page, 1.0 / 255);
         ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
-        EXPECT_GT(cv::mean(result(cv::Rect(100, 1400, 1000, 150)))[0], 252);
+        EXPECT_GT(cv::mean(result(cv::Rect(100, 1400, 1000, 110)))[0], 252);
         for (const Ground &ground : grounds) {
             const cv::Rect beside(ground.place.x + 10, ground.place.y + 4, 300, 8); // the writing
             const cv::Scalar colour = cv::mean(result(beside));
