@@ -19,13 +19,15 @@ namespace
 
 constexpr int kNoSpine = -1;
 
-// Two pages, or one sheet that is no half of a spread.
+// Two pages, or one sheet that is no half of a spread. Pages that lie so flat that no spine is seen
+// stay together.
 bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
 {
+    if (!book.IsSupported() || !IsWholeBook(photograph, book.shape))
+        return false;
     const bool isWide = book.shape[BookShape::LeftWidth] + book.shape[BookShape::RightWidth] >
                         2 * book.shape[BookShape::HalfHeight];
-    return book.IsSupported() && book.hasSpine == isWide &&
-           (isWide || IsSingleSheet(photograph, book.shape)) && IsWholeBook(photograph, book.shape);
+    return isWide || (!book.hasSpine && IsSingleSheet(photograph, book.shape));
 }
 
 bool HasStraightRows(const cv::Mat &photograph, const BookShape &shape)

@@ -102,6 +102,13 @@ double PageMap::Share() const
     return m_total / static_cast<double>(m_likeliness.total());
 }
 
+cv::Mat PageMap::Likeliness(cv::Size size) const
+{
+    cv::Mat likeliness;
+    cv::resize(m_likeliness, likeliness, size, 0, 0, cv::INTER_LINEAR);
+    return likeliness;
+}
+
 double PageMap::SumBefore(int row, double x) const
 {
     const int column = static_cast<int>(x);

@@ -19,6 +19,8 @@ public:
     // 0 to 1. What lies outside the picture doesn't count.
     double Agreement(const std::array<cv::Point2f, 4> &corners) const;
     double Share() const; // of the picture, by the sheet
+    // How likely each place belongs to the sheet, from 0 to 1: a picture of any size.
+    cv::Mat Likeliness(cv::Size size) const;
 
 private:
     double SumBefore(int row, double x) const;
