@@ -78,7 +78,7 @@ int FindFold(const cv::Mat &flat, int supposed)
 {
     constexpr double near = 0.02, beside = 0.003; // of the book's width
     constexpr double clear = 6;                   // gray levels
-    constexpr double leastSeen = 0.85, leastInMargins = 0.6;
+    constexpr double leastSeen = 0.85, leastInMargins = 0.5;
     const int reach = cvRound(near * flat.cols), side = std::max(2, cvRound(beside * flat.cols));
     const cv::Range band(supposed - reach - 2 * side, supposed + reach + 2 * side + 1);
     if (band.start < 0 || band.end > flat.cols || flat.rows < blocks)
