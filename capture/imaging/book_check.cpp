@@ -1,8 +1,7 @@
 #include "capture/imaging/book_check.h"
 
 #include "capture/imaging/book_gutter.h"
-#include "capture/imaging/geometry.h"
-#include "capture/imaging/page_search.h"
+#include "capture/imaging/page_map.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -23,15 +22,16 @@ cv::Point InSmall(cv::Point2d point, cv::Size size)
             cvRound(point.y * size.width + size.height / 2.0)};
 }
 
-cv::Mat Covered(const BookShape &shape, cv::Size size)
+// With a border around the picture, which may be left.
+cv::Mat Covered(const BookShape &shape, cv::Size size, cv::Point border)
 {
     constexpr int steps = 40;
     std::vector<cv::Point> outline;
     for (int i = -steps; i <= steps; i++)
-        outline.push_back(InSmall(shape.At(static_cast<double>(i) / steps, 0), size));
+        outline.push_back(border + InSmall(shape.At(static_cast<double>(i) / steps, 0), size));
     for (int i = steps; i >= -steps; i--)
-        outline.push_back(InSmall(shape.At(static_cast<double>(i) / steps, 1), size));
-    cv::Mat covered = cv::Mat::zeros(size, CV_8U);
+        outline.push_back(border + InSmall(shape.At(static_cast<double>(i) / steps, 1), size));
+    cv::Mat covered = cv::Mat::zeros(size + cv::Size(border * 2), CV_8U);
     cv::fillPoly(covered, std::vector<std::vector<cv::Point>>{outline}, 255);
     return covered;
 }
@@ -40,24 +40,16 @@ cv::Mat Covered(const BookShape &shape, cv::Size size)
 
 bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape)
 {
-    constexpr double mostOutside = 0.2; // of the book's area; a page that was missed is 1
+    constexpr double mostOutside = 0.5; // of the book's area; a page that was missed is 1
+    constexpr double mostBeyond = 0.01; // of the book, outside the photograph
     const cv::Size size(columns, columns * photograph.rows / photograph.cols);
-    const cv::Mat book = Covered(shape, size);
-    cv::Mat near;
-    cv::dilate(book, near, cv::Mat::ones(7, 7, CV_8U));
-
-    std::vector<cv::RotatedRect> pages;
-    PageSearch::FindAll(photograph, pages);
-    cv::Mat outside = cv::Mat::zeros(size, CV_8U);
-    for (cv::RotatedRect page : pages) {
-        const float scale = static_cast<float>(size.width) / static_cast<float>(photograph.cols);
-        page.center *= scale;
-        page.size = page.size * scale;
-        cv::fillPoly(outside, std::vector<std::vector<cv::Point>>{GetRotatedRectCorners(page)},
-                     255);
-    }
-    outside &= ~near;
-    return cv::countNonZero(outside) < mostOutside * cv::countNonZero(book);
+    const cv::Point border(columns, columns);
+    const cv::Mat whole = Covered(shape, size, border);
+    const cv::Mat book = whole(cv::Rect(border, size));
+    const double area = cv::countNonZero(whole), inside = cv::countNonZero(book);
+    const cv::Mat mapped = PageMap(photograph).Likeliness(size);
+    const double outside = cv::sum(mapped)[0] - cv::mean(mapped, book)[0] * inside;
+    return area - inside <= mostBeyond * area && outside < mostOutside * area;
 }
 
 bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)

@@ -13,7 +13,7 @@ namespace pagecam
 // Witnesses that know nothing of how a book was found. When one of them objects, the photograph is
 // worth more than its flattened pages.
 
-// Whether the search for pages, too, finds nothing outside the book.
+// Whether the book lies within the photograph, and the page map knows of no other page of it.
 bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape);
 
 // Whether an outline that is higher than wide is one sheet, and not the half of a spread or a

@@ -1,6 +1,7 @@
 // Cleans a flattened spread: in black and white, or with an even, white background.
 
 #include "capture/imaging/binarization.h"
+#include "capture/imaging/book_bands.h"
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/image_process.h"
@@ -177,11 +178,12 @@ bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Ma
 cv::Mat ExposedLike(const cv::Mat &page, const Margins &other)
 {
     constexpr double mostGain = 1.5;
+    constexpr double brightShare = 0.97; // of the page isn't brighter than its paper or its lights
     cv::Mat small, exposed;
     cv::resize(BrightestChannel(page), small, {96, 136}, 0, 0, cv::INTER_AREA);
-    double brightest = 0;
-    cv::minMaxLoc(small, nullptr, &brightest);
-    const double level = std::max({other.light, brightest, 1.0});
+    cv::sort(small.reshape(1, 1), small, cv::SORT_EVERY_ROW | cv::SORT_ASCENDING);
+    const double bright = small.at<uchar>(static_cast<int>(brightShare * small.cols));
+    const double level = std::max({other.light, bright, 1.0});
     page.convertTo(exposed, -1, other.arePaper ? std::min(255 / level, mostGain) : 1);
     return exposed;
 }
@@ -249,32 +251,64 @@ cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
     return noise | (halo & ~kept);
 }
 
-// The clean-up takes what is no paper for shadows. Puts back what it has spoiled, page by page.
+// What the clean-up works on: the page between printed bands.
+struct CleanPart
+{
+    cv::Rect part;
+    Margins margins;
+};
+
+std::vector<CleanPart> FindCleanParts(const std::vector<cv::Mat> &pages)
+{
+    std::vector<CleanPart> parts;
+    for (const cv::Mat &page : pages) {
+        const cv::Rect part = WithoutBands(page);
+        parts.push_back({part, LookAtMargins(page(part))});
+    }
+    if (std::all_of(parts.begin(), parts.end(),
+                    [](const CleanPart &part) { return part.margins.arePaper; }))
+        return parts;
+    // One page would come out white and the other one gray.
+    for (size_t i = 0; i < pages.size(); i++)
+        parts[i] = {cv::Rect({}, pages[i].size()), LookAtMargins(pages[i])};
+    return parts;
+}
+
+// The clean-up takes what is no paper for shadows. Puts back what it has spoiled on a page.
+void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &part,
+                     const Margins &other, double paper)
+{
+    if (!part.margins.arePaper) {
+        ExposedLike(original, other).copyTo(cleaned);
+        return;
+    }
+    const cv::Mat page = original(part.part), exposed = ExposedLike(original, part.margins);
+    cv::Mat rest = cleaned(part.part).clone();
+    const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
+    if (IsBleached(rest, before, after, paper) && !HasPictureOnPaper(before))
+        ExposedLike(page, other).copyTo(rest);
+    else
+        RestoreBleachedPictures(page, rest, before, after);
+    if (part.part.size() != original.size())
+        exposed.copyTo(cleaned);
+    rest.copyTo(cleaned(part.part));
+    for (const cv::Rect &tab : FindTabs(original))
+        exposed(tab).copyTo(cleaned(tab));
+}
+
 void RestorePictures(const cv::Mat &original, cv::Mat &picture, int pageEdge)
 {
-    const std::vector<cv::Range> pages = PagesOf(picture, pageEdge);
-    std::vector<Margins> margins;
+    const std::vector<cv::Range> columns = PagesOf(picture, pageEdge);
+    std::vector<cv::Mat> pages;
+    for (const cv::Range &page : columns)
+        pages.push_back(original.colRange(page));
+    const std::vector<CleanPart> parts = FindCleanParts(pages);
     double paper = 0;
-    for (const cv::Range &page : pages) {
-        margins.push_back(LookAtMargins(original.colRange(page)));
-        paper = std::max(paper, margins.back().light);
-    }
-    for (size_t i = 0; i < pages.size(); i++) {
-        const cv::Mat page = original.colRange(pages[i]);
-        cv::Mat cleaned = picture.colRange(pages[i]);
-        const auto exposed = [&] {
-            return ExposedLike(page, pages.size() == 2 ? margins[1 - i] : Margins());
-        };
-        if (!margins[i].arePaper) {
-            exposed().copyTo(cleaned);
-            continue;
-        }
-        const cv::Mat before = WithoutWriting(page), after = WithoutWriting(cleaned);
-        if (IsBleached(cleaned, before, after, paper) && !HasPictureOnPaper(before))
-            exposed().copyTo(cleaned);
-        else
-            RestoreBleachedPictures(page, cleaned, before, after);
-    }
+    for (const CleanPart &part : parts)
+        paper = std::max(paper, part.margins.light);
+    for (size_t i = 0; i < pages.size(); i++)
+        RestorePictures(pages[i], picture.colRange(columns[i]), parts[i],
+                        pages.size() == 2 ? parts[1 - i].margins : Margins(), paper);
 }
 
 } // namespace

@@ -19,13 +19,27 @@ namespace
 
 constexpr int kNoSpine = -1;
 
+bool IsWide(const BookShape &shape)
+{
+    return shape[BookShape::LeftWidth] + shape[BookShape::RightWidth] >
+           2 * shape[BookShape::HalfHeight];
+}
+
+// Where the second page begins. Pages that lie so flat that no spine is seen stay together unless
+// there is room between their prints.
+int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
+{
+    if (book.hasSpine)
+        return FindSeam(flat, supposed);
+    return IsWide(book.shape) && IsUnprinted(flat, supposed) ? supposed : kNoSpine;
+}
+
 // Two pages, or one sheet that is no half of a spread.
 bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
 {
-    const bool isWide = book.shape[BookShape::LeftWidth] + book.shape[BookShape::RightWidth] >
-                        2 * book.shape[BookShape::HalfHeight];
-    return book.IsSupported() && book.hasSpine == isWide &&
-           (isWide || IsSingleSheet(photograph, book.shape)) && IsWholeBook(photograph, book.shape);
+    if (!book.IsSupported() || !IsWholeBook(photograph, book.shape))
+        return false;
+    return IsWide(book.shape) || (!book.hasSpine && IsSingleSheet(photograph, book.shape));
 }
 
 bool HasStraightRows(const cv::Mat &photograph, const BookShape &shape)
@@ -55,10 +69,9 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     if (columns.size() < 1)
         return false;
     cv::Mat flat = grid.Flatten(source, columns);
-    if (book.hasSpine) {
-        pageEdge = FindSeam(flat, grid.ColumnOf(0) - trim);
+    pageEdge = FindPageEdge(flat, book, grid.ColumnOf(0) - trim);
+    if (pageEdge != kNoSpine)
         LightenGutter(flat, pageEdge);
-    }
     destination = flat;
     return true;
 }

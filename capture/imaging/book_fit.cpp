@@ -18,6 +18,7 @@ double UsualDeviation(int part)
         return 0.08;
     return part >= BookShape::LeftProfile ? 0.05 : 0;
 }
+constexpr double caution = 1000; // tilts and bumps nearly make up for each other: no large steps
 constexpr double usualDifference = 0.01; // between the widths of the two pages
 
 } // namespace
@@ -28,26 +29,38 @@ cv::Point2d BookFit::Pixel(const BookShape &shape, double along, double down) co
     return {at.x + m_picture.width / 2.0 - 0.5, at.y + m_picture.height / 2.0 - 0.5};
 }
 
+RimPlace BookFit::PlaceAt(double along, double down, cv::Point2d way, bool isTurned) const
+{
+    constexpr double little = 0.002;
+    const cv::Point2d at = Pixel(m_shape, along, down);
+    way = Pixel(m_shape, along + little * way.x, down + little * way.y) - at;
+    const cv::Point2d normal = cv::Point2d(way.y, -way.x) / std::max(1e-9, cv::norm(way));
+    return {along, down, at, isTurned ? -normal : normal};
+}
+
+RimPlace BookFit::AcrossPages(double along, double down) const
+{
+    return PlaceAt(along, down, {1, 0}, down > 0.5);
+}
+
+RimPlace BookFit::DownSide(double along, double down) const
+{
+    return PlaceAt(along, down, {0, 1}, along < 0);
+}
+
 std::vector<RimPlace> BookFit::Outline() const
 {
     constexpr int acrossPages = 60, downSides = 20;
-    constexpr double little = 0.002;
     std::vector<RimPlace> places;
-    const auto add = [&](double along, double down, double aside, double below, bool isTurned) {
-        const cv::Point2d at = Pixel(m_shape, along, down);
-        const cv::Point2d way = Pixel(m_shape, along + aside, down + below) - at;
-        const cv::Point2d normal = cv::Point2d(way.y, -way.x) / std::max(1e-9, cv::norm(way));
-        places.push_back({along, down, at, isTurned ? -normal : normal});
-    };
     for (int i = 0; i <= acrossPages; i++) {
         const double along = -0.995 + 1.99 * i / acrossPages;
-        add(along, 0, little, 0, false);
-        add(along, 1, little, 0, true);
+        places.push_back(AcrossPages(along, 0));
+        places.push_back(AcrossPages(along, 1));
     }
     for (int i = 1; i < downSides; i++) {
         const double down = static_cast<double>(i) / downSides;
-        add(-1, down, 0, little, true);
-        add(1, down, 0, little, false);
+        places.push_back(DownSide(-1, down));
+        places.push_back(DownSide(1, down));
     }
     return places;
 }
@@ -96,7 +109,7 @@ void BookFit::Step(double stiffness)
     for (int i = 0; i < BookShape::Count; i++) {
         const double deviation = UsualDeviation(i);
         const double weight = deviation > 0 ? stiffness / (deviation * deviation) : 0;
-        m_normal(i, i) += weight + 1e-3;
+        m_normal(i, i) += weight + (deviation > 0 ? caution : 1e-3);
         m_right(i) -= weight * m_shape[i];
     }
     BookShape::Parts widths = BookShape::Parts::zeros();

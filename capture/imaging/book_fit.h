@@ -24,6 +24,9 @@ public:
 
     const BookShape &Shape() const { return m_shape; }
     std::vector<RimPlace> Outline() const;
+    // The same, also beyond the corners; of the upper or lower edge, or of the left or right one.
+    RimPlace AcrossPages(double along, double down) const;
+    RimPlace DownSide(double along, double down) const;
 
     // What is seen, since the last step. A place of the outline belongs that many pixels further
     // outwards; of two places in one row of the book, the second belongs that many pixels lower;
@@ -35,6 +38,7 @@ public:
     void Step(double stiffness = 1);
 
 private:
+    RimPlace PlaceAt(double along, double down, cv::Point2d way, bool isTurned) const;
     cv::Point2d Pixel(const BookShape &shape, double along, double down) const;
     // How far the place moves in that direction when each part of the shape grows by one.
     BookShape::Parts SlopeAt(double along, double down, cv::Point2d direction) const;

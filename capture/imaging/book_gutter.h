@@ -9,6 +9,13 @@ namespace pagecam
 // it, from top to bottom. -1 when there is none near the supposed one.
 int FindGutter(const cv::Mat &flat, int supposed);
 
+// The column in which a line, or a change of colours, goes from the top of the pages to their
+// bottom: the fold of a book that lies flat. -1 when there is none near the supposed one.
+int FindFold(const cv::Mat &flat, int supposed);
+
+// Whether nothing is printed across a column, so that the pages may be parted there.
+bool IsUnprinted(const cv::Mat &flat, int column);
+
 // Where exactly one page ends and the other begins, when they look different from top to bottom.
 // The supposed column when they don't.
 int FindSeam(const cv::Mat &flat, int supposed);

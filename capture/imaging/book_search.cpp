@@ -1,10 +1,12 @@
 #include "capture/imaging/book_search.h"
 
+#include "capture/imaging/book_colours.h"
 #include "capture/imaging/book_fit.h"
 #include "capture/imaging/book_gutter.h"
-#include "capture/imaging/book_outline.h"
 #include "capture/imaging/book_rows.h"
+#include "capture/imaging/book_sides.h"
 #include "capture/imaging/geometry.h"
+#include "capture/imaging/page_map.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/steps.h"
 #include "capture/imaging/surface_steps.h"
@@ -12,10 +14,9 @@
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
-#include <functional>
-#include <iterator>
-#include <optional>
+#include <numeric>
 #include <tuple>
+#include <vector>
 
 namespace pagecam
 {
@@ -62,17 +63,46 @@ bool FindRim(const cv::Mat &region, const RimPlace &place, int reach, int &outwa
     return false;
 }
 
+std::vector<cv::Point> LargestContour(const cv::Mat &region)
+{
+    std::vector<cv::Point> largest;
+    for (std::vector<cv::Point> &contour : OuterContours(region))
+        if (largest.empty() || cv::contourArea(contour) > cv::contourArea(largest))
+            largest = std::move(contour);
+    return largest;
+}
+
+// Where the book is likely, without gaps in the print and without what hangs on by little. Empty
+// when there is none.
+cv::Mat FindRegion(const cv::Mat &likeliness)
+{
+    constexpr double leastShare = 0.05; // of the picture, by a book
+    const auto round = [](int size) {
+        return cv::getStructuringElement(cv::MORPH_ELLIPSE, {size, size});
+    };
+    cv::Mat region = likeliness > 0.5;
+    cv::morphologyEx(region, region, cv::MORPH_CLOSE, round(9));
+    const std::vector<cv::Point> contour = LargestContour(region);
+    region.setTo(0);
+    if (!contour.empty())
+        FillContour(region, contour, 255);
+    cv::morphologyEx(region, region, cv::MORPH_OPEN, round(25));
+    ShowStep("region", region);
+    const double area = cv::countNonZero(region);
+    return area < leastShare * static_cast<double>(region.total()) ? cv::Mat() : region;
+}
+
 // Lays the shape into a region: first as a flat book, so that dents in the region don't bend it.
-BookShape FitToRegion(const BookOutline &outline)
+BookShape FitToRegion(const cv::Mat &region)
 {
     constexpr double flat = 1000;
-    BookFit fit(LaidInto(MinAreaRect(outline.contour), outline.mask.size()), outline.mask.size());
+    BookFit fit(LaidInto(MinAreaRect(LargestContour(region)), region.size()), region.size());
     for (const auto &[reach, stiffness] : {std::pair(0.15, flat), std::pair(0.06, 1.0)}) {
-        const int pixels = cvRound(outline.mask.cols * reach);
+        const int pixels = cvRound(region.cols * reach);
         for (int round = 0; round < 8; round++) {
             for (const RimPlace &place : fit.Outline()) {
                 int outwards = 0;
-                if (FindRim(outline.mask, place, pixels, outwards))
+                if (FindRim(region, place, pixels, outwards))
                     fit.PullRim(place, outwards, Belief(outwards, pixels / 4.0));
             }
             fit.Step(stiffness);
@@ -81,79 +111,31 @@ BookShape FitToRegion(const BookOutline &outline)
     return fit.Shape();
 }
 
-void PullToEdges(BookFit &fit, const std::vector<RimPlace> &places, const SurfaceSteps &steps,
-                 int reach)
+void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
 {
-    for (const RimPlace &place : places) {
+    constexpr double stays = 0.2; // where no edge is seen
+    for (const RimPlace &place : fit.Outline()) {
         const SurfaceSteps::Step edge = steps.FindHighest(place.at, place.outwards, reach);
-        if (edge.height > 0)
-            fit.PullRim(place, edge.offset, Belief(edge.offset, std::max(1.0, reach / 4.0)));
+        fit.PullRim(place, edge.offset,
+                    edge.height > 0 ? Belief(edge.offset, std::max(1.0, reach / 4.0)) : stays);
     }
 }
 
-// The straight line on which most of the distances from a side of the outline lie; along the side,
-// at equal steps. Empty when it isn't nearly all of them.
-std::vector<double> LineThrough(const std::vector<std::optional<int>> &distances)
+void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped,
+                const cv::Mat &likeliness)
 {
-    constexpr double alike = 1.5, nearlyAll = 0.85; // pixels
-    const size_t count = distances.size();
-    size_t most = static_cast<size_t>(nearlyAll * static_cast<double>(count));
-    std::vector<double> best;
-    for (size_t i = 0; i < count; i++)
-        for (size_t k = i + count / 2; k < count; k++) {
-            if (!distances[i] || !distances[k])
-                continue;
-            const double slope = (*distances[k] - *distances[i]) / static_cast<double>(k - i);
-            std::vector<double> line;
-            size_t agree = 0;
-            for (size_t at = 0; at < count; at++) {
-                line.push_back(*distances[i] +
-                               slope * (static_cast<double>(at) - static_cast<double>(i)));
-                agree += distances[at] && std::abs(*distances[at] - line[at]) <= alike;
-            }
-            if (agree > most) {
-                most = agree;
-                best = line;
-            }
-        }
-    return best;
-}
-
-// A photograph's edge is often clearer than that of the thin white margin around it: where another
-// one runs further out along a whole side of a page, the paper ends there. False when there is
-// none.
-bool PullToOuterEdges(BookFit &fit, const SurfaceSteps &steps, int farthest)
-{
-    constexpr int near = 2, clear = 35; // pixels and gray levels
-    constexpr double further = 3.5;
-    using Side = std::function<bool(const RimPlace &)>;
-    const Side sides[] = {[](const RimPlace &place) { return place.along == -1; },
-                          [](const RimPlace &place) { return place.along == 1; },
-                          [](const RimPlace &place) { return place.down == 0 && place.along < 0; },
-                          [](const RimPlace &place) { return place.down == 0 && place.along > 0; },
-                          [](const RimPlace &place) { return place.down == 1 && place.along < 0; },
-                          [](const RimPlace &place) { return place.down == 1 && place.along > 0; }};
-    const std::vector<RimPlace> outline = fit.Outline();
-    bool wasFound = false;
-    for (const Side &isOnSide : sides) {
-        std::vector<RimPlace> side;
-        std::copy_if(outline.begin(), outline.end(), std::back_inserter(side), isOnSide);
-        std::vector<std::optional<int>> distances;
-        for (const RimPlace &place : side) {
-            const SurfaceSteps::Step edge =
-                steps.FindOutermost(place.at, place.outwards, {-near, farthest}, clear);
-            distances.push_back(edge.height > 0 ? std::optional(edge.offset) : std::nullopt);
-        }
-        const std::vector<double> line = LineThrough(distances);
-        if (line.empty() || std::max(line.front(), line.back()) < further) {
-            PullToEdges(fit, side, steps, near);
-            continue;
-        }
-        wasFound = true;
-        for (size_t i = 0; i < side.size(); i++)
-            fit.PullRim(side[i], line[i], 1);
+    // The nearer, the more freely the pages may bend.
+    for (const auto &[trust, reach, stiffness] :
+         {std::tuple(Trust::Likeliness, 0.06, 100), std::tuple(Trust::Likeliness, 0.06, 30),
+          std::tuple(Trust::Edges, 0.03, 10), std::tuple(Trust::Edges, 0.02, 1),
+          std::tuple(Trust::Edges, 0.012, 1)})
+        PullToSides(fit, small, likeliness, trust, cvRound(reach * small.cols), stiffness);
+    PullToOuterSides(fit, small, mapped);
+    const SurfaceSteps steps(small, 2);
+    for (int round = 0; round < 4; round++) {
+        PullToEdges(fit, steps, 3);
+        fit.Step();
     }
-    return wasFound;
 }
 
 // An outline that follows the wrong edges is bent more than any book.
@@ -168,67 +150,17 @@ bool IsPossible(const BookShape &shape)
     return true;
 }
 
-// How well the edges in the picture speak for an outline.
 FoundBook Judge(const BookFit &fit, const cv::Mat &small)
 {
-    constexpr int clear = 60; // a step that leaves no doubt
-    constexpr int reach = 6, near = 2;
     FoundBook book;
     book.shape = fit.Shape();
     if (!IsPossible(book.shape))
         return book;
-    const SurfaceSteps steps(small, near);
-    const std::vector<RimPlace> outline = fit.Outline();
-    for (const RimPlace &place : outline) {
-        const SurfaceSteps::Step edge = steps.FindHighest(place.at, place.outwards, reach);
-        if (edge.height == 0 || std::abs(edge.offset) > near)
-            continue;
-        book.support += 1;
-        book.clearness += static_cast<double>(std::min(edge.height, clear)) / clear;
-    }
-    book.support /= static_cast<double>(outline.size());
-    book.clearness /= static_cast<double>(outline.size());
+    const std::vector<double> sides = ClearnessOfSides(fit, small);
+    book.faintest = *std::min_element(sides.begin(), sides.end());
+    book.clearness =
+        std::accumulate(sides.begin(), sides.end(), 0.0) / static_cast<double>(sides.size());
     return book;
-}
-
-// Moves the outline onto the edges beside it. The reach is a share of the picture's width: the edge
-// of a photograph or a frame on the page is seldom nearer to the page's own.
-FoundBook FitToEdges(const cv::Mat &small, const BookShape &start)
-{
-    BookFit fit(start, small.size());
-    for (const auto &[reach, band, rounds] :
-         {std::tuple(0.012, 4, 5), std::tuple(0.01, 3, 2), std::tuple(0.006, 2, 4)}) {
-        const SurfaceSteps steps(small, band);
-        for (int round = 0; round < rounds; round++) {
-            PullToEdges(fit, fit.Outline(), steps, std::max(2, cvRound(reach * small.cols)));
-            fit.Step();
-        }
-    }
-    constexpr double farthest = 0.025, alike = 0.05;
-    const FoundBook book = Judge(fit, small);
-    const SurfaceSteps steps(small, 2);
-    if (!PullToOuterEdges(fit, steps, cvRound(farthest * small.cols)))
-        return book;
-    fit.Step();
-    for (int round = 0; round < 4; round++) {
-        PullToEdges(fit, fit.Outline(), steps, 3);
-        fit.Step();
-    }
-    const FoundBook larger = Judge(fit, small); // or else parts of a cover
-    return larger.support > book.support - alike ? larger : book;
-}
-
-// Of a book, one page alone has clear edges all around, too, but not as long ones.
-bool IsBetter(const FoundBook &book, const FoundBook &other)
-{
-    const auto lengthOfClearEdges = [](const FoundBook &found) {
-        return found.clearness *
-               (found.shape[BookShape::LeftWidth] + found.shape[BookShape::RightWidth] +
-                2 * found.shape[BookShape::HalfHeight]);
-    };
-    if (book.IsSupported() != other.IsSupported())
-        return book.IsSupported();
-    return lengthOfClearEdges(book) > lengthOfClearEdges(other);
 }
 
 // The pages of a book rise out of its spine, even where photographs hide its shadow.
@@ -256,31 +188,38 @@ void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book
                     rowWeight * Belief(lower, rowSpread));
     }
     const int supposed = grid.ColumnOf(0), gutter = FindGutter(flat, supposed);
-    if (gutter >= 0) {
-        const double right = (gutter - supposed) * small.cols / (scale * photograph.cols);
+    const int spine = gutter >= 0 ? gutter : FindFold(flat, supposed);
+    if (spine >= 0) {
+        const double right = (spine - supposed) * small.cols / (scale * photograph.cols);
         fit.PullSpine(right, spineWeight * Belief(right, spineSpread));
     }
-    PullToEdges(fit, fit.Outline(), SurfaceSteps(small, 2), 4);
+    PullToEdges(fit, SurfaceSteps(small, 2), 4);
     fit.Step();
     book = Judge(fit, small);
-    book.hasSpine = gutter >= 0 || RisesFromSpine(book.shape);
+    book.hasSpine = spine >= 0 || RisesFromSpine(book.shape);
 }
 
 } // namespace
 
 FoundBook FindBook(const cv::Mat &photograph)
 {
-    constexpr int rounds = 2;
-    const cv::Mat small = Shrink(photograph, BookOutline::scale);
-    FoundBook best;
-    for (const BookOutline &outline : FindBookOutlines(small)) {
-        const FoundBook book = FitToEdges(small, FitToRegion(outline));
-        if (IsBetter(book, best))
-            best = book;
-    }
-    for (int round = 0; round < rounds && best.IsSupported(); round++)
-        FitToPrint(photograph, small, best);
-    return best;
+    constexpr double scale = 0.2;
+    constexpr int fewestPixels = 60, rounds = 2;
+    const cv::Mat small = Shrink(photograph, scale);
+    FoundBook book;
+    if (std::min(small.cols, small.rows) < fewestPixels)
+        return book;
+    const cv::Mat mapped = PageMap(small).Likeliness(small.size());
+    const cv::Mat likeliness = SharpenByColours(mapped, small);
+    const cv::Mat region = FindRegion(likeliness);
+    if (region.empty())
+        return book;
+    BookFit fit(FitToRegion(region), small.size());
+    FitToSides(fit, small, mapped, likeliness);
+    book = Judge(fit, small);
+    for (int round = 0; round < rounds && book.IsSupported(); round++)
+        FitToPrint(photograph, small, book);
+    return book;
 }
 
 } // namespace pagecam

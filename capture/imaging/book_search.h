@@ -11,10 +11,10 @@ struct FoundBook
 {
     BookShape shape;
     bool hasSpine = false;
-    double support = 0;   // the share of its outline along which the picture has an edge
-    double clearness = 0; // of these edges: 1 when none leaves a doubt
+    // How clear the edges along its outline are, up to 1: all together, and at the faintest side.
+    double clearness = 0, faintest = 0;
 
-    bool IsSupported() const { return support >= 0.75; }
+    bool IsSupported() const { return clearness >= 0.6 && faintest >= 0.35; }
 };
 
 // Finds the open book, or the single sheet, in a photograph (blue, green and red), and how its

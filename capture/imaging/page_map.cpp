@@ -105,8 +105,7 @@ double PageMap::Share() const
 std::vector<cv::Point2f> PageMap::Region() const
 {
     constexpr int finer = 4;
-    cv::Mat fine;
-    cv::resize(m_likeliness, fine, {}, finer, finer, cv::INTER_LINEAR);
+    const cv::Mat fine = Likeliness(m_likeliness.size() * finer);
     std::vector<cv::Point2f> region;
     double largest = 0;
     for (const std::vector<cv::Point> &contour : OuterContours(fine > 0.5)) {
@@ -119,6 +118,13 @@ std::vector<cv::Point2f> PageMap::Region() const
             region.emplace_back((at.x + 0.5) * m_cell.x / finer, (at.y + 0.5) * m_cell.y / finer);
     }
     return region;
+}
+
+cv::Mat PageMap::Likeliness(cv::Size size) const
+{
+    cv::Mat likeliness;
+    cv::resize(m_likeliness, likeliness, size, 0, 0, cv::INTER_LINEAR);
+    return likeliness;
 }
 
 double PageMap::SumBefore(int row, double x) const

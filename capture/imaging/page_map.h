@@ -25,6 +25,8 @@ public:
     double Share() const;                    // of the picture, by the sheet
     std::vector<cv::Point2f> Region() const; // the outline of the sheet, roughly
     float CellSize() const { return static_cast<float>(std::max(m_cell.x, m_cell.y)); }
+    // How likely each place belongs to the sheet, from 0 to 1: a picture of any size.
+    cv::Mat Likeliness(cv::Size size) const;
 
 private:
     struct Part

@@ -25,20 +25,6 @@ SurfaceSteps::Step SurfaceSteps::FindHighest(cv::Point2d from, cv::Point2d towar
     return highest.height > least ? highest : Step();
 }
 
-SurfaceSteps::Step SurfaceSteps::FindOutermost(cv::Point2d from, cv::Point2d towards,
-                                               cv::Range reach, int height) const
-{
-    Step outermost;
-    for (int offset = reach.end; offset >= reach.start; offset--) {
-        const int here = FallAt(from + towards * offset, towards);
-        if (here >= height && here > outermost.height)
-            outermost = {here, offset};
-        else if (outermost.height > 0)
-            break;
-    }
-    return outermost;
-}
-
 int SurfaceSteps::HeightAt(cv::Point2d at, cv::Point2d across) const
 {
     const cv::Vec3b a = ColourAt(at + across * m_band), b = ColourAt(at - across * m_band);

@@ -19,13 +19,12 @@ public:
         int offset = 0; // pixels from where it was looked for
     };
     Step FindHighest(cv::Point2d from, cv::Point2d towards, int reach) const;
-    // The outermost one that is at least so high, and behind which some colour is darker: beyond a
-    // shadow it isn't.
-    Step FindOutermost(cv::Point2d from, cv::Point2d towards, cv::Range reach, int height) const;
+
+    int HeightAt(cv::Point2d at, cv::Point2d across) const;
+    // How much darker some colour becomes: behind a shadow the desk doesn't.
+    int FallAt(cv::Point2d at, cv::Point2d across) const;
 
 private:
-    int HeightAt(cv::Point2d at, cv::Point2d across) const;
-    int FallAt(cv::Point2d at, cv::Point2d across) const;
     cv::Vec3b ColourAt(cv::Point2d at) const;
 
     cv::Mat m_smooth;

@@ -289,6 +289,32 @@ TEST(BookTest, TheMarginAroundAPhotographIsPartOfThePage)
     }
 }
 
+// It ends in a fainter edge than the paper below it begins with, and has no paper around it.
+TEST(BookTest, ABandUpToTheEdgeIsPartOfThePage)
+{
+    constexpr int depth = 130, tab = 45;
+    const cv::Scalar colour(150, 60, 30);
+    cv::Mat banded = Print(1, false);
+    banded.rowRange(0, depth).setTo(colour);
+    banded(cv::Rect(0, 800, tab, 200)).setTo(colour);
+    for (const bool removeBackground : {false, true}) {
+        std::vector<cv::Mat> pages;
+        ASSERT_TRUE(CDewarpImage().DewarpImage(PhotographSpread(banded, banded, Lying(3)), pages, 0,
+                                               removeBackground, false));
+        ASSERT_EQ(pages.size(), 2u);
+        const double scale = pages[0].rows / 2000.0;
+        for (const cv::Mat &page : pages) {
+            const cv::Scalar band =
+                cv::mean(page.rowRange(cvRound(40 * scale), cvRound(90 * scale)));
+            EXPECT_GT(band[0] - band[2], 50) << removeBackground;
+        }
+        const cv::Scalar mark = cv::mean(pages[0]
+                                             .colRange(cvRound(12 * scale), cvRound(30 * scale))
+                                             .rowRange(cvRound(840 * scale), cvRound(960 * scale)));
+        EXPECT_GT(mark[0] - mark[2], 50) << removeBackground;
+    }
+}
+
 // A photograph of mist is as gray and as even as paper in a shadow.
 TEST(BookTest, AGrayPhotographIsNotBleached)
 {

@@ -1,0 +1,116 @@
+#include "capture/imaging/book_colours.h"
+
+#include "capture/imaging/steps.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr double rare = 1e-4; // the share of a colour that is next to never seen
+
+// How often each colour is seen where the mask says so; neighbouring ones count a little.
+class ColourShares
+{
+public:
+    ColourShares(const cv::Mat &picture, const cv::Mat &mask) : m_shares(count, 0)
+    {
+        for (int y = 0; y < picture.rows; y++)
+            for (int x = 0; x < picture.cols; x++)
+                if (mask.at<uchar>(y, x))
+                    m_shares[IndexOf(picture.at<cv::Vec3b>(y, x))]++;
+        for (const size_t step : {size_t(1), levels, levels * levels})
+            Smooth(step);
+        const float total = static_cast<float>(std::max(1, cv::countNonZero(mask)));
+        for (float &share : m_shares)
+            share /= total;
+    }
+    double Of(const cv::Vec3b &colour) const { return m_shares[IndexOf(colour)]; }
+
+private:
+    static constexpr size_t levels = 32, count = levels * levels * levels; // of each channel
+
+    static size_t IndexOf(const cv::Vec3b &colour)
+    {
+        constexpr size_t width = 256 / levels;
+        return (colour[0] / width * levels + colour[1] / width) * levels + colour[2] / width;
+    }
+    void Smooth(size_t step)
+    {
+        const std::vector<float> before = m_shares;
+        for (size_t i = 0; i < count; i++) {
+            const size_t level = i / step % levels;
+            m_shares[i] = before[i] / 2 + before[level > 0 ? i - step : i] / 4 +
+                          before[level + 1 < levels ? i + step : i] / 4;
+        }
+    }
+
+    std::vector<float> m_shares;
+};
+
+cv::Mat WithoutSpecks(const cv::Mat &picture)
+{
+    cv::Mat smooth;
+    cv::medianBlur(picture, smooth, 3);
+    return smooth;
+}
+
+cv::Mat SharpenOnce(const cv::Mat &likeliness, const cv::Mat &picture)
+{
+    constexpr double sure = 0.9, trust = 0.7; // in what was known before
+    constexpr double unseen = 6e-4;           // colours that neither has are the book's rather
+    constexpr double mostOdds = 3;            // that colours may add
+    const ColourShares book(picture, likeliness > sure), desk(picture, likeliness < 1 - sure);
+    cv::Mat sharp(picture.size(), CV_32F);
+    for (int y = 0; y < picture.rows; y++)
+        for (int x = 0; x < picture.cols; x++) {
+            const double known = std::clamp<double>(likeliness.at<float>(y, x), 0.01, 0.99);
+            const cv::Vec3b &colour = picture.at<cv::Vec3b>(y, x);
+            const double told = std::log((book.Of(colour) + unseen) / (desk.Of(colour) + rare));
+            const double odds =
+                trust * std::log(known / (1 - known)) + std::clamp(told, -mostOdds, mostOdds);
+            sharp.at<float>(y, x) = static_cast<float>(1 / (1 + std::exp(-odds)));
+        }
+    return sharp;
+}
+
+} // namespace
+
+cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture)
+{
+    const cv::Mat smooth = WithoutSpecks(picture);
+    // A band up to the page's edge is often taken for desk at first: what lies beside the book and
+    // isn't coloured like the desk belongs to it.
+    cv::Mat spread, sharp;
+    cv::GaussianBlur(SharpenOnce(mapped, smooth), spread, {}, mapCell * picture.cols);
+    sharp = SharpenOnce(spread, smooth);
+    ShowStep("likely the book", sharp * 255);
+    return sharp;
+}
+
+cv::Mat FindForeignColours(const cv::Mat &mapped, const cv::Mat &picture)
+{
+    constexpr double leastDesk = 0.04; // of the picture
+    const int away = cvRound(3 * mapCell * picture.cols);
+    cv::Mat near, foreign(picture.size(), CV_32F, cv::Scalar(0));
+    cv::dilate(mapped, near, cv::Mat::ones(2 * away + 1, 2 * away + 1, CV_8U));
+    const cv::Mat onDesk = near < 0.2;
+    if (cv::countNonZero(onDesk) < leastDesk * static_cast<double>(picture.total()))
+        return foreign;
+    const cv::Mat smooth = WithoutSpecks(picture);
+    const ColourShares desk(smooth, onDesk);
+    for (int y = 0; y < picture.rows; y++)
+        for (int x = 0; x < picture.cols; x++)
+            foreign.at<float>(y, x) = desk.Of(smooth.at<cv::Vec3b>(y, x)) < rare;
+    ShowStep("foreign to the desk", foreign * 255);
+    return foreign;
+}
+
+} // namespace pagecam

@@ -1,0 +1,254 @@
+#include "capture/imaging/book_sides.h"
+
+#include "capture/imaging/book_colours.h"
+#include "capture/imaging/surface_steps.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <functional>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr int band = 2; // pixels that are compared on either side of an edge
+
+// One side of a page, and how it would go on beyond its outer corners.
+struct Side
+{
+    std::vector<RimPlace> places, beyond;
+    std::vector<double> ways, waysBeyond; // from one corner (0) to the other (1)
+};
+
+std::vector<Side> SidesOf(const BookFit &fit)
+{
+    constexpr int places = 25;
+    std::vector<Side> sides;
+    const auto add = [&](const std::function<RimPlace(double)> &placeAt,
+                         const std::vector<double> &beyond) {
+        Side side;
+        for (int i = 0; i < places; i++) {
+            side.ways.push_back((i + 0.5) / places);
+            side.places.push_back(placeAt(side.ways.back()));
+        }
+        side.waysBeyond = beyond;
+        for (const double way : beyond)
+            side.beyond.push_back(placeAt(way));
+        sides.push_back(side);
+    };
+    const std::vector<double> after{1.05, 1.08, 1.11, 1.14, 1.17};
+    std::vector<double> both = after;
+    for (const double way : after)
+        both.push_back(1 - way);
+    for (const int page : {-1, 1}) {
+        add([&](double way) { return fit.DownSide(page, way); }, both);
+        for (const int down : {0, 1})
+            add([&](double way) { return fit.AcrossPages(page * way, down); }, after);
+    }
+    return sides;
+}
+
+// How far outwards of a side the paper ends, in pixels.
+struct Line
+{
+    double first = 0, last = 0, bulge = 0;
+
+    double At(double way) const
+    {
+        const double bend = way > 0 && way < 1 ? 4 * bulge * way * (1 - way) : 0;
+        return first + (last - first) * way + bend;
+    }
+};
+
+// A row for each place, a column for each distance from it: from -reach to +reach.
+using Distances = cv::Mat1f;
+
+Distances Measure(const std::vector<RimPlace> &places, int reach,
+                  const std::function<double(cv::Point2d, cv::Point2d)> &valueAt)
+{
+    Distances values(static_cast<int>(places.size()), 2 * reach + 1);
+    for (int i = 0; i < values.rows; i++) {
+        const RimPlace &place = places[static_cast<size_t>(i)];
+        for (int k = -reach; k <= reach; k++)
+            values(i, k + reach) =
+                static_cast<float>(valueAt(place.at + place.outwards * k, place.outwards));
+    }
+    return values;
+}
+
+double MeanAlong(const Line &line, const Distances &values, const std::vector<double> &ways)
+{
+    const int reach = values.cols / 2;
+    double sum = 0;
+    for (int i = 0; i < values.rows; i++) {
+        const int distance = cvRound(line.At(ways[static_cast<size_t>(i)]));
+        sum += values(i, std::clamp(distance, -reach, reach) + reach);
+    }
+    return sum / values.rows;
+}
+
+double LookAt(const cv::Mat &likeliness, cv::Point2d at)
+{
+    const cv::Point pixel(cvRound(at.x), cvRound(at.y));
+    return cv::Rect({}, likeliness.size()).contains(pixel) ? likeliness.at<float>(pixel) : 0;
+}
+
+double Clearness(double height)
+{
+    constexpr double weak = 15; // gray levels
+    return height / (height + weak);
+}
+
+Distances MeasureClearness(const std::vector<RimPlace> &places, const SurfaceSteps &steps,
+                           int reach)
+{
+    Distances clearness = Measure(places, reach, [&](cv::Point2d at, cv::Point2d outwards) {
+        return Clearness(steps.HeightAt(at, outwards));
+    });
+    cv::dilate(clearness, clearness, cv::Mat::ones(1, 3, CV_8U)); // paper is never quite straight
+    return clearness;
+}
+
+// How much of the book lies before each distance, and how little of the desk, in cells of the map.
+Distances MeasureEnclosed(const std::vector<RimPlace> &places, const cv::Mat &likeliness, int reach)
+{
+    const double cell = mapCell * likeliness.cols;
+    Distances enclosed = Measure(places, reach, [&](cv::Point2d at, cv::Point2d) {
+        return (2 * LookAt(likeliness, at) - 1) / cell;
+    });
+    for (int i = 0; i < enclosed.rows; i++) {
+        float sum = 0;
+        for (float &here : cv::Mat1f(enclosed.row(i))) {
+            const float before = sum;
+            sum += here;
+            here = before;
+        }
+    }
+    return enclosed;
+}
+
+Line FindBestLine(const Side &side, const SurfaceSteps &steps, const cv::Mat &likeliness,
+                  double trust, int reach)
+{
+    constexpr double againstDesk = 0.3; // its own lines go on beyond the corners
+    const Distances speaking = MeasureClearness(side.places, steps, reach) +
+                               trust * MeasureEnclosed(side.places, likeliness, reach);
+    const Distances beyond = MeasureClearness(side.beyond, steps, reach);
+    Line best;
+    double most = -1e9;
+    for (int first = -reach; first <= reach; first++)
+        for (int last = -reach; last <= reach; last++)
+            for (int bulge = -4; bulge <= 4; bulge += 2) {
+                const Line line{double(first), double(last), double(bulge)};
+                const double speaks = MeanAlong(line, speaking, side.ways) -
+                                      againstDesk * MeanAlong(line, beyond, side.waysBeyond);
+                if (speaks > most) {
+                    most = speaks;
+                    best = line;
+                }
+            }
+    return best;
+}
+
+void Follow(BookFit &fit, const std::vector<Side> &sides, const std::vector<Line> &lines,
+            double stiffness)
+{
+    constexpr int rounds = 4; // the shape moves in curves
+    for (int round = 0; round < rounds; round++) {
+        const std::vector<Side> now = SidesOf(fit);
+        for (size_t k = 0; k < now.size(); k++)
+            for (size_t i = 0; i < now[k].places.size(); i++) {
+                const RimPlace &place = now[k].places[i], &start = sides[k].places[i];
+                const cv::Point2d end = start.at + start.outwards * lines[k].At(now[k].ways[i]);
+                fit.PullRim(place, (end - place.at).dot(place.outwards), 1);
+            }
+        fit.Step(stiffness);
+    }
+}
+
+// A step that is higher than nearly all on the desk.
+int ClearOnDesk(const SurfaceSteps &steps, const cv::Mat &mapped)
+{
+    constexpr int spacing = 7, least = 10;
+    constexpr float surelyDesk = 0.1f;
+    std::vector<int> heights{0};
+    for (int y = spacing; y < mapped.rows - spacing; y += spacing)
+        for (int x = spacing; x < mapped.cols - spacing; x += spacing)
+            if (mapped.at<float>(y, x) < surelyDesk)
+                for (const cv::Point2d way : {cv::Point2d(1, 0), cv::Point2d(0, 1)})
+                    heights.push_back(steps.HeightAt(cv::Point2d(x, y), way));
+    const auto high = heights.begin() + static_cast<ptrdiff_t>(heights.size() * 9 / 10);
+    std::nth_element(heights.begin(), high, heights.end());
+    return std::max(least, 2 * *high);
+}
+
+} // namespace
+
+std::vector<double> ClearnessOfSides(const BookFit &fit, const cv::Mat &small)
+{
+    const SurfaceSteps steps(small, band);
+    std::vector<double> clearness;
+    for (const Side &side : SidesOf(fit)) {
+        double sum = 0;
+        for (const RimPlace &place : side.places)
+            sum += Clearness(steps.FindHighest(place.at, place.outwards, 2).height);
+        clearness.push_back(sum / static_cast<double>(side.places.size()));
+    }
+    return clearness;
+}
+
+void PullToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &likeliness, Trust trust,
+                 int reach, double stiffness)
+{
+    const SurfaceSteps steps(small, band);
+    const std::vector<Side> sides = SidesOf(fit);
+    std::vector<Line> lines;
+    for (const Side &side : sides)
+        lines.push_back(
+            FindBestLine(side, steps, likeliness, trust == Trust::Edges ? 0.7 : 3, reach));
+    Follow(fit, sides, lines, stiffness);
+}
+
+void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
+{
+    constexpr double leastSeen = 0.9, leastLikely = 0.35, leastForeign = 0.85;
+    constexpr double near = 0.035, farthest = 0.09; // of the picture's width
+    constexpr int nearest = 3;                      // pixels
+    const int reach = cvRound(farthest * small.cols);
+    const SurfaceSteps steps(small, band);
+    const int clear = ClearOnDesk(steps, mapped);
+    const cv::Mat foreignColours = FindForeignColours(mapped, small);
+    const std::vector<Side> sides = SidesOf(fit);
+    std::vector<Line> lines;
+    for (const Side &side : sides) {
+        Distances seen = Measure(side.places, reach, [&](cv::Point2d at, cv::Point2d outwards) {
+            return cv::Rect2d({}, cv::Size2d(small.size())).contains(at) &&
+                   steps.FallAt(at, outwards) >= clear;
+        });
+        cv::dilate(seen, seen, cv::Mat::ones(1, 5, CV_8U));
+        const auto look = [&](const cv::Mat &picture) {
+            return Measure(side.places, reach,
+                           [&](cv::Point2d at, cv::Point2d) { return LookAt(picture, at); });
+        };
+        const Distances likely = look(mapped), foreign = look(foreignColours);
+        Line outermost;
+        for (int first = nearest; first <= reach; first++)
+            for (int last = nearest; last <= reach; last++) {
+                const Line line{double(first), double(last)}, between{first / 2.0, last / 2.0};
+                if (first + last <= outermost.first + outermost.last ||
+                    MeanAlong(line, seen, side.ways) < leastSeen)
+                    continue;
+                const bool isMapped = std::max(first, last) <= near * small.cols &&
+                                      MeanAlong(between, likely, side.ways) >= leastLikely;
+                if (isMapped || MeanAlong(between, foreign, side.ways) >= leastForeign)
+                    outermost = line;
+            }
+        lines.push_back(outermost);
+    }
+    Follow(fit, sides, lines, 1);
+}
+
+} // namespace pagecam
