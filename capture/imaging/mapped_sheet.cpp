@@ -80,9 +80,9 @@ struct Side
     cv::Point2f from, to, outwards;
 };
 
-// Moves a side onto the clearest edge nearby. The map seldom tells too much: of a faint sheet it
-// may know the print only. False: there is no edge.
-bool MoveToEdge(const cv::Mat &smooth, Side &side, float cell)
+// Moves a side onto the clearest edge nearby and returns how high the step there is; 0 when there
+// is none. The map seldom tells too much: of a faint sheet it may know the print only.
+double MoveToEdge(const cv::Mat &smooth, Side &side, float cell)
 {
     constexpr double leastHeight = 1.2, leastClear = 0.75;
     constexpr float stride = 2;
@@ -92,7 +92,7 @@ bool MoveToEdge(const cv::Mat &smooth, Side &side, float cell)
         return 1 / (1 + share * share);
     };
     const Side start = side;
-    double best = 0;
+    double best = 0, height = 0;
     for (float a = -inwards; a <= outwards; a += stride)
         for (float b = -inwards; b <= outwards; b += stride) {
             Side moved = start;
@@ -101,10 +101,11 @@ bool MoveToEdge(const cv::Mat &smooth, Side &side, float cell)
             const double score = step.height * std::pow(step.clear, 4) * belief(a) * belief(b);
             if (step.height >= leastHeight && step.clear >= leastClear && score > best) {
                 best = score;
+                height = step.height;
                 side = moved;
             }
         }
-    return best > 0;
+    return height;
 }
 
 bool IsAtBorder(const Side &side, cv::Size picture, float near)
@@ -134,17 +135,22 @@ std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map)
     const float cell = map.CellSize();
     const cv::Point2f centre = (rough[0] + rough[1] + rough[2] + rough[3]) / 4;
     std::vector<Side> sides;
-    int seen = 0;
+    int seen = 0, hidden = 0;
+    double clearest = 0;
     for (size_t i = 0; i < 4; i++) {
         sides.emplace_back(rough[i], rough[(i + 1) % 4], centre);
-        if (MoveToEdge(smooth, sides[i], cell)) {
+        if (const double height = MoveToEdge(smooth, sides[i], cell); height > 0) {
             seen++;
+            clearest = std::max(clearest, height);
             continue;
         }
-        const float room = IsAtBorder(sides[i], picture.size(), cell) ? 2 * cell : cell / 2;
+        const bool isOutside = IsAtBorder(sides[i], picture.size(), cell);
+        hidden += !isOutside;
+        const float room = isOutside ? 2 * cell : cell / 2;
         sides[i].Move(room, room);
     }
-    if (seen < 2) // it fills the picture
+    constexpr double faint = 10; // then it may be only what is printed on a sheet
+    if (seen < 2 || (hidden > 0 && clearest < faint))
         return {};
     Sheet sheet;
     for (size_t i = 0; i < 4; i++) {
