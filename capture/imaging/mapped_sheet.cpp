@@ -123,16 +123,11 @@ cv::Point2f Cross(cv::Point2f a, cv::Point2f b, cv::Point2f c, cv::Point2f d)
     return a + first * static_cast<float>((c - a).cross(second) / first.cross(second));
 }
 
-} // namespace
-
-std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map)
+// The sheet's sides, each on an edge. One without an edge is left a little outside, where paper and
+// desk look alike anyway, or beyond the picture's border. Empty when too little can be seen.
+std::vector<Side> FindSides(const cv::Mat &smooth, const Corners &rough, float cell)
 {
-    constexpr double leastAgreement = 0.8;
-    const Corners rough = FitToMap(map);
-    if (map.Agreement(rough) < leastAgreement)
-        return {};
-    const cv::Mat smooth = WithoutPrint(picture, rough);
-    const float cell = map.CellSize();
+    constexpr double faint = 10; // gray levels: it may be only what is printed on a sheet
     const cv::Point2f centre = (rough[0] + rough[1] + rough[2] + rough[3]) / 4;
     std::vector<Side> sides;
     int seen = 0, hidden = 0;
@@ -144,13 +139,26 @@ std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map)
             clearest = std::max(clearest, height);
             continue;
         }
-        const bool isOutside = IsAtBorder(sides[i], picture.size(), cell);
+        const bool isOutside = IsAtBorder(sides[i], smooth.size(), cell);
         hidden += !isOutside;
         const float room = isOutside ? 2 * cell : cell / 2;
         sides[i].Move(room, room);
     }
-    constexpr double faint = 10; // then it may be only what is printed on a sheet
     if (seen < 2 || (hidden > 0 && clearest < faint))
+        sides.clear();
+    return sides;
+}
+
+} // namespace
+
+std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map)
+{
+    constexpr double leastAgreement = 0.8;
+    const Corners rough = FitToMap(map);
+    if (map.Agreement(rough) < leastAgreement)
+        return {};
+    const std::vector<Side> sides = FindSides(WithoutPrint(picture, rough), rough, map.CellSize());
+    if (sides.empty())
         return {};
     Sheet sheet;
     for (size_t i = 0; i < 4; i++) {

@@ -72,10 +72,37 @@ bool IsDesk(const cv::Mat &picture, const Sheet &sheet, const std::vector<cv::Po
     return IsColouredAsDesk(picture, covered, region);
 }
 
-void EndSide(const cv::Mat &smooth, Sheet &sheet, size_t side)
+struct Edge
+{
+    cv::Point2f from, to;
+};
+
+// The clearest edge from one side of the sheet to the other behind which the desk's colour lies.
+std::optional<Edge> FindLastEdge(const cv::Mat &smooth, const Exit &first, const Exit &second,
+                                 const cv::Vec3f &desk)
 {
     constexpr int nearest = 3, farthest = 100, stride = 3; // pixels from the border
     constexpr double leastHeight = 18, leastClear = 0.75, mostUnlike = 0.5;
+    std::optional<Edge> found;
+    double best = 0;
+    for (int i = nearest; i <= farthest; i += stride)
+        for (int k = nearest; k <= farthest; k += stride) {
+            const Edge edge{first.at + first.inwards * i, second.at + second.inwards * k};
+            const SideStep step = StepAlong(smooth, edge.from, edge.to);
+            if (step.height < leastHeight || step.clear < leastClear ||
+                step.height * step.clear <= best)
+                continue;
+            const cv::Vec3f beyond = ColourBeyond(smooth, edge.from, edge.to, -first.inwards);
+            if (cv::norm(beyond - desk) > mostUnlike * step.height)
+                continue;
+            best = step.height * step.clear;
+            found = edge;
+        }
+    return found;
+}
+
+void EndSide(const cv::Mat &smooth, Sheet &sheet, size_t side)
+{
     cv::Point2f &a = sheet.corners[side], &b = sheet.corners[(side + 1) % 4];
     const std::optional<Exit> first = FindExit(smooth, sheet.corners[(side + 3) % 4], a);
     const std::optional<Exit> second = FindExit(smooth, sheet.corners[(side + 2) % 4], b);
@@ -87,28 +114,10 @@ void EndSide(const cv::Mat &smooth, Sheet &sheet, size_t side)
         desk = ColourBeside(smooth, *second, centre);
     if (!desk)
         return;
-    double best = 0;
-    cv::Point2f newA, newB;
-    for (int i = nearest; i <= farthest; i += stride)
-        for (int k = nearest; k <= farthest; k += stride) {
-            const cv::Point2f from = first->at + first->inwards * i;
-            const cv::Point2f to = second->at + second->inwards * k;
-            const SideStep step = StepAlong(smooth, from, to);
-            if (step.height < leastHeight || step.clear < leastClear)
-                continue;
-            const cv::Vec3f beyond = ColourBeyond(smooth, from, to, -first->inwards);
-            if (cv::norm(beyond - *desk) > mostUnlike * step.height)
-                continue;
-            const double score = step.height * step.clear;
-            if (score > best) {
-                best = score;
-                newA = from;
-                newB = to;
-            }
-        }
-    if (best > 0 && IsDesk(smooth, sheet, {newA, newB, b, a})) {
-        a = newA;
-        b = newB;
+    const std::optional<Edge> end = FindLastEdge(smooth, *first, *second, *desk);
+    if (end && IsDesk(smooth, sheet, {end->from, end->to, b, a})) {
+        a = end->from;
+        b = end->to;
     }
 }
 

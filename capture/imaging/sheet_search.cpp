@@ -157,9 +157,7 @@ void Refine(Sheet &sheet, const LineFinder &finder)
         sheet.corners[i] = sides[(i + 3) % 4].Cross(sides[i]);
 }
 
-} // namespace
-
-std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
+cv::Mat WithoutWriting(const cv::Mat &picture)
 {
     cv::Mat colour = picture, clean;
     if (picture.channels() == 1)
@@ -168,17 +166,13 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
     cv::morphologyEx(clean, clean, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
     cv::medianBlur(clean, clean, 5);
     ShowStep("without writing", clean);
-    const LineFinder finder(clean);
-    std::vector<StraightLine> lines = finder.Find(mostLines);
-    DropPatterns(lines);
-    std::vector<SheetGrid> grids;
-    for (const double direction : MainDirections(lines))
-        grids.emplace_back(lines, direction, picture.size());
+    return clean;
+}
 
+// The sheet that was chosen, if any, and then those that lie beside it.
+std::vector<Sheet> WithOthers(const std::vector<SheetGrid> &grids, SheetCandidate best)
+{
     std::vector<Sheet> sheets;
-    SheetCandidate best = ClearestSheet(clean, grids, IsDeskPatterned(lines));
-    ChooseMapped(grids, map, best);
-    const double neededGain = NeededGain(best, picture.size());
     while (best.score > 0) {
         sheets.push_back(best.sheet);
         best = {};
@@ -186,21 +180,45 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
             for (const SheetGrid &grid : grids)
                 grid.FindWhole(sheets, best);
     }
+    return sheets;
+}
+
+// Adds what the sheet's clearest edges leave out: printed frames and bands, and papers over it.
+void Complete(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
+{
+    constexpr double roughness = 0.1; // of the map
+    Sheet extended = sheet;
+    ExtendBeyondPrint(picture, extended);
+    if (map.Agreement(extended.corners) > map.Agreement(sheet.corners) - roughness)
+        sheet = extended;
+    sheet.overhangs = FindOverhangs(picture, sheet);
+}
+
+} // namespace
+
+std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
+{
+    const cv::Mat clean = WithoutWriting(picture);
+    const LineFinder finder(clean);
+    std::vector<StraightLine> lines = finder.Find(mostLines);
+    DropPatterns(lines);
+    std::vector<SheetGrid> grids;
+    for (const double direction : MainDirections(lines))
+        grids.emplace_back(lines, direction, picture.size());
+
+    SheetCandidate best = ClearestSheet(clean, grids, IsDeskPatterned(lines));
+    ChooseMapped(grids, map, best);
+    std::vector<Sheet> sheets = WithOthers(grids, best);
     for (Sheet &sheet : sheets) {
         EndBeforeBorder(clean, sheet);
         Refine(sheet, finder);
     }
     if (const std::optional<Sheet> mapped = FindMappedSheet(clean, map))
         if (sheets.empty() ||
-            map.Agreement(mapped->corners) > map.Agreement(sheets.front().corners) + neededGain)
+            map.Agreement(mapped->corners) >
+                map.Agreement(sheets.front().corners) + NeededGain(best, picture.size()))
             sheets = {*mapped};
-    if (!sheets.empty()) {
-        constexpr double roughness = 0.1; // of the map
-        Sheet extended = sheets.front();
-        ExtendBeyondPrint(clean, extended);
-        if (map.Agreement(extended.corners) > map.Agreement(sheets.front().corners) - roughness)
-            sheets.front() = extended;
-        sheets.front().overhangs = FindOverhangs(clean, sheets.front());
-    }
+    if (!sheets.empty())
+        Complete(clean, map, sheets.front());
     return sheets;
 }
