@@ -60,31 +60,49 @@ std::vector<cv::RotatedRect> FindStraightPages(const cv::Mat &source,
     return pages;
 }
 
-bool ShowsCorner(const cv::RotatedRect &page, cv::Size photograph)
+// The part of a photograph where a corner or a side counts as seen.
+cv::Rect2f WithoutRim(cv::Size photograph, float rim)
 {
-    const auto width = static_cast<float>(photograph.width);
-    const auto height = static_cast<float>(photograph.height);
-    const cv::Rect2f inside(width * 0.03f, height * 0.03f, width * 0.94f, height * 0.94f);
-    const std::vector<cv::Point> corners = GetRotatedRectCorners(page);
-    return std::any_of(corners.begin(), corners.end(),
+    const cv::Size2f size(photograph);
+    return {size.width * rim, size.height * rim, size.width * (1 - 2 * rim),
+            size.height * (1 - 2 * rim)};
+}
+
+bool ShowsCorner(const std::vector<cv::Point> &page, cv::Size photograph)
+{
+    const cv::Rect2f inside = WithoutRim(photograph, 0.03f);
+    return std::any_of(page.begin(), page.end(),
                        [&inside](cv::Point2f corner) { return inside.contains(corner); });
 }
 
+int SidesSeen(const std::vector<cv::Point> &page, cv::Size photograph)
+{
+    const cv::Rect2f inside = WithoutRim(photograph, 0.015f);
+    int seen = 0;
+    for (size_t i = 0; i < page.size(); i++)
+        seen += inside.contains(cv::Point2f(page[i] + page[(i + 1) % page.size()]) / 2);
+    return seen;
+}
+
 // Whether the outlines are only those of things that are printed on a page, which fills the
-// photograph. Where not one corner can be seen, an edge across the photograph is the page's own
-// only when nothing but desk lies beyond.
+// photograph. A single edge across the photograph is the page's own only when nothing but desk
+// lies beyond, and more than a strip of it: that is as likely a band or a picture on the page.
 bool ArePrinted(const cv::Mat &source, const std::vector<cv::RotatedRect> &pages,
                 const PageMap &map, const SearchSettings &settings)
 {
-    constexpr double certain = 0.88; // print and cloths can look alike
-    constexpr double onFullPage = 0.5, mostOnPaper = 0.1, mostOnDesk = 0.01;
-    const double writing = WritingAround(source, pages);
-    if (ShowsCorner(pages.front(), source.size()))
-        return writing > (Agreement(map, pages.front()) < certain ? mostOnPaper : onFullPage);
+    constexpr double certain = 0.8; // print and cloths can look alike
+    constexpr double onFullPage = 0.8, mostOnPaper = 0.1, mostOnDesk = 0.01;
+    constexpr double deepestBand = 0.25; // of the photograph
     std::vector<cv::Point> outline = GetRotatedRectCorners(pages.front());
+    const double writing = WritingAround(source, pages);
+    if (ShowsCorner(outline, source.size()) || SidesSeen(outline, source.size()) > 1)
+        return writing > (Agreement(map, pages.front()) < certain ? mostOnPaper : onFullPage);
+    if (writing > mostOnDesk ||
+        cv::contourArea(outline) > (1 - deepestBand) * static_cast<double>(source.total()))
+        return true;
     for (cv::Point &corner : outline)
         corner = ShrinkPoint(corner, settings.scale);
-    return writing > mostOnDesk || !StandsOut(Shrink(source, settings.scale), outline);
+    return !StandsOut(Shrink(source, settings.scale), outline);
 }
 
 std::vector<cv::RotatedRect> FindPages(const cv::Mat &source, const PageMap &map,

@@ -143,6 +143,16 @@ double NeededGain(const SheetCandidate &candidate, cv::Size picture)
     return candidate.isClear && isInside ? 0.3 : 0.1;
 }
 
+// Whether a sheet ends at a band or a picture that is printed up to its edge: another outline holds
+// more of what belongs to it, and nothing else.
+bool LeavesOut(const PageMap &map, const Sheet &sheet, const Sheet &other)
+{
+    constexpr double certain = 0.93, part = 0.03;
+    const double agreement = map.Agreement(other.corners);
+    return agreement > certain && agreement > map.Agreement(sheet.corners) + part &&
+           map.Enclosed(other.corners) > map.Enclosed(sheet.corners) + part;
+}
+
 // Moves the corners to where the edges between them cross.
 void Refine(Sheet &sheet, const LineFinder &finder)
 {
@@ -216,7 +226,8 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
     if (const std::optional<Sheet> mapped = FindMappedSheet(clean, map))
         if (sheets.empty() ||
             map.Agreement(mapped->corners) >
-                map.Agreement(sheets.front().corners) + NeededGain(best, picture.size()))
+                map.Agreement(sheets.front().corners) + NeededGain(best, picture.size()) ||
+            LeavesOut(map, sheets.front(), *mapped))
             sheets = {*mapped};
     if (!sheets.empty())
         Complete(clean, map, sheets.front());

@@ -203,6 +203,30 @@ def sparse(dice, area, ink):
             text(dice, part[3:-3, 3:-3], 1 - part[0, 0])
 
 
+def letter(dice, area, ink):
+    """Letters and invoices: a company's name, perhaps on bands up to the edges, and much white."""
+    height, width = area.shape[:2]
+    colour, top = dice.colour((0, 1), (0.1, 0.9)), int(height * dice.between(0.05, 0.17))
+    if dice.chance(0.75):
+        area[:top] = colour
+        if dice.chance(0.3):
+            area[:top, int(width * dice.between(0.4, 0.9)):] = dice.colour((0, 1), (0.1, 1))
+        if dice.chance(0.4):
+            area[-int(height * dice.between(0.03, 0.1)):] = dice.one_of([colour, dice.colour((0, 0.3), (0.05, 0.4))])
+        if dice.chance(0.8):
+            title(dice, area[:top, int(width * dice.between(0.03, 0.4)):], np.float32([1, 1, 1]))
+    else:
+        title(dice, area[:top, int(width * dice.between(0.05, 0.6)):], dice.one_of([ink, colour]))
+    edge = int(width * dice.between(0.05, 0.13))
+    row = top + int(height * dice.between(0.02, 0.08))
+    for share in dice.one_of([(0.1, 0.4), (0.1, 0.2, 0.05), (0.6,), (0.05, 0.1)]):
+        tall, wide = int(height * share), int((width - 2 * edge) * dice.one_of([1, 1, 0.4]))
+        part = area[row:min(row + tall, int(height * 0.9)), edge:edge + wide]
+        if part.shape[0] > 8:
+            dice.one_of([text, text, table])(dice, part, ink)
+        row += tall + int(height * dice.between(0.02, 0.08))
+
+
 def code(dice, area):
     height, width = area.shape[:2]
     if dice.chance(0.5):
@@ -273,6 +297,29 @@ def shape(dice, height, width, rounding=0):
     return cover
 
 
+def frame(dice, page, at):
+    """Prints a frame that far from the edge; returns where the inside begins."""
+    height, width = page.shape[:2]
+    colour, deep = dice.colour((0, 1), (0, 0.8)), dice.whole(1, 4) if dice.chance(0.6) else dice.whole(4, max(5, min(height, width) // 14))
+    ring = np.zeros((height, width), bool)
+    ring[at:height - at, at:width - at] = True
+    ring[at + deep:height - at - deep, at + deep:width - at - deep] = False
+    if dice.chance(0.3):  # of ornaments
+        step, second = dice.whole(2, 9), dice.colour((0, 1), (0, 1))
+        along = np.add.outer(np.arange(height) // step, np.arange(width) // step) % 2 == 0
+        page[ring & ~along] = second if dice.chance(0.5) else page[0, 0]
+        ring &= along
+    page[ring] = colour
+    at += deep
+    if dice.chance(0.3):  # and a line inside
+        at += dice.whole(1, 6)
+        cv2.rectangle(page, (at, at), (width - 1 - at, height - 1 - at), colour.tolist(), 1)
+        at += 1
+    if dice.chance(0.3):
+        page[at:height - at, at:width - at] = dice.colour((0, 0.4), (0.6, 1))
+    return at + dice.whole(2, 8)
+
+
 def sheet(dice, like=None):
     """A printed sheet, seen from above, and its shape."""
     sides = dice.one_of([(1, 1.414)] * 6 + [(1, 1.294)] * 2 + [(1, 1.586)] * 2 + [(1, 1), (1, 1.25), (1, 1.5), (1, dice.between(1, 5))])
@@ -286,7 +333,7 @@ def sheet(dice, like=None):
         ground = dice.colour((0, 1), (0.03, 0.6))
         ink = np.float32([1, 1, 1]) * dice.between(0.75, 1)
     if like is not None:
-        ground = np.clip(like * dice.between(0.85, 1.2), 0.02, 1)
+        ground = np.clip(like * dice.between(*dice.one_of([(0.85, 1.2), (0.95, 1.07)])), 0.02, 1)
         ink = np.float32([1, 1, 1]) * (dice.between(0, 0.3) if ground.mean() > 0.4 else dice.between(0.7, 1))
     page = np.ones((height, width, 3), np.float32) * ground
     if kind > 0.92:
@@ -298,18 +345,15 @@ def sheet(dice, like=None):
             title(dice, page[height // 8:height // 3, 8:-8], np.float32([1, 1, 1]))
         return page, shape(dice, height, width)
     margin = int(min(height, width) * (dice.between(0.03, 0.13) if dice.chance(0.8) else 0))
-    if dice.chance(0.2):  # a printed frame
-        at = int(margin * dice.between(0.3, 1)) + 1
-        line = dice.colour((0, 1), (0, 0.8)).tolist()
-        cv2.rectangle(page, (at, at), (width - at, height - at), line, dice.whole(1, 4))
-        if dice.chance(0.3):
-            page[at:height - at, at:width - at] = dice.colour((0, 0.4), (0.6, 1))
-        margin = at + 5
+    if min(height, width) > 60 and dice.chance(0.25):
+        margin = frame(dice, page, max(2, int(margin * dice.between(0.3, 1))))
     if 0.17 < kind < 0.24 and width != height:  # open passports and folded cards
         half = page[:height // 2] if height > width else page[:, :width // 2]
         half *= dice.between(0.85, 1.15)
     inside = page[margin:height - margin, margin:width - margin]
-    if kind < 0.1:
+    if dice.chance(0.15):
+        letter(dice, page, ink)
+    elif kind < 0.1:
         dice.one_of([plan, sparse])(dice, inside, ink)
     elif 0.24 < kind < 0.35:  # the whole sheet is one form, map or calendar
         dice.one_of([form, form, table, plan, sparse, lambda dice, area, ink: chart(dice, area)])(dice, inside, ink)
@@ -632,13 +676,14 @@ def place(dice, scene, aspect):
     angle = dice.one_of([0, math.pi / 2, math.pi]) + dice.rng.normal() * 0.06 if dice.chance(0.65) else dice.between(0, 2 * math.pi)
     is_small = dice.chance(0.22)
     inside = lambda quad, edge=2: (quad > edge).all() and (quad < np.float32([WIDTH, HEIGHT]) - edge).all()
-    if kind < 0.13:  # with a little desk around it
+    if kind < 0.24:  # with a little desk around it, or a side or two just out of view
         angle = dice.one_of([0, math.pi / 2, math.pi]) + dice.rng.normal() * 0.03
         quad = scene.corners(aspect, WIDTH, middle, angle)
         size = (quad.max(0) - quad.min(0)) / [WIDTH, HEIGHT]
-        quad = middle + (quad - middle) * (dice.between(0.84, 1.0) / size.max())
+        quad = middle + (quad - middle) * (dice.between(0.84, dice.one_of([1, 1.15])) / size.max())
         room = np.float32([WIDTH, HEIGHT]) - (quad.max(0) - quad.min(0))
-        return (quad - quad.min(0) + room * dice.rng.uniform(0, 1, 2)).astype(np.float32)
+        beyond = np.float32([WIDTH, HEIGHT]) * dice.rng.uniform(-0.1, 0.1, 2) * dice.chance(0.4)
+        return (quad - quad.min(0) + room * dice.rng.uniform(0, 1, 2) + beyond).astype(np.float32)
     if kind < 0.62:
         for _ in range(60):
             long_side = (dice.between(0.13, 0.5) if is_small else dice.between(0.45, 1.25)) * WIDTH
@@ -646,13 +691,17 @@ def place(dice, scene, aspect):
             if inside(quad):
                 return quad
         return scene.corners(aspect, 0.5 * HEIGHT, middle, angle)
-    if kind < 0.84:  # out of the frame
+    if kind < 0.82:  # out of the frame
         for _ in range(60):
             long_side = dice.between(0.6, 2.2) * WIDTH
             quad = scene.corners(aspect, long_side, (dice.between(-0.2, 1.2) * WIDTH, dice.between(-0.2, 1.2) * HEIGHT), angle)
             seen = cv2.intersectConvexConvex(np.float32(quad), np.float32([[0, 0], [WIDTH, 0], [WIDTH, HEIGHT], [0, HEIGHT]]))[0]
             if not inside(quad) and 0.12 * WIDTH * HEIGHT < seen < 0.97 * WIDTH * HEIGHT and seen > 0.25 * cv2.contourArea(np.float32(quad)):
                 return quad
+    if kind < 0.96:  # all of it can be seen, or nearly
+        quad = scene.corners(aspect, WIDTH, middle, dice.one_of([0, math.pi / 2, math.pi]) + dice.rng.normal() * 0.03)
+        size = (quad.max(0) - quad.min(0)) / [WIDTH, HEIGHT]
+        return (middle + (quad - middle) * (dice.between(1, 1.5) / size.min())).astype(np.float32)
     return scene.corners(aspect, dice.between(2, 3.2) * WIDTH, middle + dice.rng.normal(size=2) * 20, angle)
 
 
@@ -663,7 +712,7 @@ def draw(seed):
     for _ in range(dice.one_of([0, 0, 0, 1, 1, 2, 3])):
         scene.thing(np.float32([dice.between(0, WIDTH), dice.between(0, HEIGHT)]))
     if not dice.chance(0.09):
-        like = scene.picture.mean((0, 1)) if dice.chance(0.12) else None
+        like = scene.picture.mean((0, 1)) if dice.chance(0.18) else None
         is_book = dice.chance(0.14)
         printed, cover = book(dice) if is_book else sheet(dice, like)
         quad = place(dice, scene, printed.shape[1] / printed.shape[0])
