@@ -62,7 +62,7 @@ cv::Mat WithoutSpecks(const cv::Mat &picture)
     return smooth;
 }
 
-cv::Mat SharpenOnce(const cv::Mat &likeliness, const cv::Mat &picture)
+cv::Mat SharpenOnce(const cv::Mat &likeliness, const cv::Mat &picture, double doubt)
 {
     constexpr double sure = 0.9, trust = 0.7; // in what was known before
     constexpr double unseen = 6e-4;           // colours that neither has are the book's rather
@@ -75,7 +75,8 @@ cv::Mat SharpenOnce(const cv::Mat &likeliness, const cv::Mat &picture)
             const cv::Vec3b &colour = picture.at<cv::Vec3b>(y, x);
             const double told = std::log((book.Of(colour) + unseen) / (desk.Of(colour) + rare));
             const double odds =
-                trust * std::log(known / (1 - known)) + std::clamp(told, -mostOdds, mostOdds);
+                trust * std::log(known / (1 - known)) +
+                std::clamp(told - std::clamp(told, -doubt, doubt), -mostOdds, mostOdds);
             sharp.at<float>(y, x) = static_cast<float>(1 / (1 + std::exp(-odds)));
         }
     return sharp;
@@ -83,14 +84,14 @@ cv::Mat SharpenOnce(const cv::Mat &likeliness, const cv::Mat &picture)
 
 } // namespace
 
-cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture)
+cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture, double doubt)
 {
     const cv::Mat smooth = WithoutSpecks(picture);
     // A band up to the page's edge is often taken for desk at first: what lies beside the book and
     // isn't coloured like the desk belongs to it.
     cv::Mat spread, sharp;
-    cv::GaussianBlur(SharpenOnce(mapped, smooth), spread, {}, mapCell * picture.cols);
-    sharp = SharpenOnce(spread, smooth);
+    cv::GaussianBlur(SharpenOnce(mapped, smooth, doubt), spread, {}, mapCell * picture.cols);
+    sharp = SharpenOnce(spread, smooth, doubt);
     ShowStep("likely the book", sharp * 255);
     return sharp;
 }

@@ -10,8 +10,9 @@ namespace pagecam
 
 constexpr double mapCell = 1.0 / 48; // of the map, in widths of the picture
 
-// How likely each place belongs to the book, from 0 to 1.
-cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture);
+// How likely each place belongs to the book, from 0 to 1. The more doubt, the more exclusively must
+// a colour be the book's or the desk's to count.
+cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture, double doubt);
 
 // 1 where a colour is never seen on the desk away from the book, and else 0. Everywhere 0 when too
 // little of the desk is in the picture.

@@ -1,5 +1,6 @@
 #include "capture/imaging/book_sides.h"
 
+#include "capture/imaging/book_choice.h"
 #include "capture/imaging/book_colours.h"
 #include "capture/imaging/surface_steps.h"
 
@@ -51,17 +52,7 @@ std::vector<Side> SidesOf(const BookFit &fit)
     return sides;
 }
 
-// How far outwards of a side the paper ends, in pixels.
-struct Line
-{
-    double first = 0, last = 0, bulge = 0;
-
-    double At(double way) const
-    {
-        const double bend = way > 0 && way < 1 ? 4 * bulge * way * (1 - way) : 0;
-        return first + (last - first) * way + bend;
-    }
-};
+using Line = SideLine;
 
 // A row for each place, a column for each distance from it: from -reach to +reach.
 using Distances = cv::Mat1f;
@@ -130,27 +121,46 @@ Distances MeasureEnclosed(const std::vector<RimPlace> &places, const cv::Mat &li
     return enclosed;
 }
 
-Line FindBestLine(const Side &side, const SurfaceSteps &steps, const cv::Mat &likeliness,
-                  double trust, int reach)
+double MeanDistance(const Line &a, const Line &b)
+{
+    double distance = 0;
+    for (const double way : {0.1, 0.3, 0.5, 0.7, 0.9})
+        distance += std::abs(a.At(way) - b.At(way)) / 5;
+    return distance;
+}
+
+// Those for which most speaks, each at some distance from the others.
+std::vector<Line> FindLines(const Side &side, const SurfaceSteps &steps, const cv::Mat &likeliness,
+                            double trust, int reach)
 {
     constexpr double againstDesk = 0.3; // its own lines go on beyond the corners
+    constexpr size_t most = 8;
+    constexpr double apart = 3; // pixels
+    const int step = reach > 20 ? 2 : 1;
     const Distances speaking = MeasureClearness(side.places, steps, reach) +
                                trust * MeasureEnclosed(side.places, likeliness, reach);
     const Distances beyond = MeasureClearness(side.beyond, steps, reach);
-    Line best;
-    double most = -1e9;
-    for (int first = -reach; first <= reach; first++)
-        for (int last = -reach; last <= reach; last++)
+    std::vector<Line> all, lines;
+    for (int first = -reach; first <= reach; first += step)
+        for (int last = -reach; last <= reach; last += step) {
+            Line best{0, 0, 0, -1e9};
             for (int bulge = -4; bulge <= 4; bulge += 2) {
-                const Line line{double(first), double(last), double(bulge)};
-                const double speaks = MeanAlong(line, speaking, side.ways) -
-                                      againstDesk * MeanAlong(line, beyond, side.waysBeyond);
-                if (speaks > most) {
-                    most = speaks;
+                Line line{double(first), double(last), double(bulge)};
+                line.speaks = MeanAlong(line, speaking, side.ways) -
+                              againstDesk * MeanAlong(line, beyond, side.waysBeyond);
+                if (line.speaks > best.speaks)
                     best = line;
-                }
             }
-    return best;
+            all.push_back(best);
+        }
+    std::sort(all.begin(), all.end(),
+              [](const Line &a, const Line &b) { return a.speaks > b.speaks; });
+    for (const Line &line : all)
+        if (lines.size() < most &&
+            std::all_of(lines.begin(), lines.end(),
+                        [&](const Line &other) { return MeanDistance(line, other) >= apart; }))
+            lines.push_back(line);
+    return lines;
 }
 
 void Follow(BookFit &fit, const std::vector<Side> &sides, const std::vector<Line> &lines,
@@ -187,17 +197,25 @@ int ClearOnDesk(const SurfaceSteps &steps, const cv::Mat &mapped)
 
 } // namespace
 
-std::vector<double> ClearnessOfSides(const BookFit &fit, const cv::Mat &small)
+std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small)
 {
+    constexpr int near = 2; // pixels
     const SurfaceSteps steps(small, band);
-    std::vector<double> clearness;
+    std::vector<SideEdge> edges;
     for (const Side &side : SidesOf(fit)) {
-        double sum = 0;
+        const double count = static_cast<double>(side.places.size());
+        SideEdge edge;
         for (const RimPlace &place : side.places)
-            sum += Clearness(steps.FindHighest(place.at, place.outwards, 2).height);
-        clearness.push_back(sum / static_cast<double>(side.places.size()));
+            edge.clearness += Clearness(steps.FindHighest(place.at, place.outwards, near).height) / count;
+        for (int offset = -near; offset <= near; offset++) {
+            cv::Vec3d change;
+            for (const RimPlace &place : side.places)
+                change += steps.ChangeAt(place.at + place.outwards * offset, place.outwards) / count;
+            edge.change = std::max(edge.change, cv::norm(change, cv::NORM_INF));
+        }
+        edges.push_back(edge);
     }
-    return clearness;
+    return edges;
 }
 
 void PullToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &likeliness, Trust trust,
@@ -205,11 +223,12 @@ void PullToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &likeliness, 
 {
     const SurfaceSteps steps(small, band);
     const std::vector<Side> sides = SidesOf(fit);
-    std::vector<Line> lines;
+    const double trustInBook = trust == Trust::Edges ? 0.7 : 3;
+    std::vector<SideChoice> choices;
     for (const Side &side : sides)
-        lines.push_back(
-            FindBestLine(side, steps, likeliness, trust == Trust::Edges ? 0.7 : 3, reach));
-    Follow(fit, sides, lines, stiffness);
+        choices.push_back({side.places, side.ways,
+                           FindLines(side, steps, likeliness, trustInBook, reach)});
+    Follow(fit, sides, ChooseTogether(fit, choices, stiffness), stiffness);
 }
 
 void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
