@@ -57,7 +57,8 @@ public:
                 speaks.push_back(line.speaks);
             }
             const cv::Mat1d alone = own * misfit(partOf(k), partOf(k)) * own.t();
-            const cv::Mat1d usual = own * misfit(partOf(k), cv::Range(misfit.cols - 1, misfit.cols));
+            const cv::Mat1d usual =
+                own * misfit(partOf(k), cv::Range(misfit.cols - 1, misfit.cols));
             m_costs.push_back(weight * (alone.diag() + 2 * usual) - speaks);
             for (size_t l = 0; l < k; l++)
                 m_pairs[k].push_back(2 * weight * own * misfit(partOf(k), partOf(l)) *

@@ -18,4 +18,8 @@ cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture, double d
 // little of the desk is in the picture.
 cv::Mat FindForeignColours(const cv::Mat &mapped, const cv::Mat &picture);
 
+// 1 where the picture is even along that way, and else 0. On a checked cloth only the book is, also
+// a band in the cloth's own colour. Everywhere 0 when the desk is even too.
+cv::Mat FindEvenStrips(const cv::Mat &mapped, const cv::Mat &picture, cv::Point way);
+
 } // namespace pagecam

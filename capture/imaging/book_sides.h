@@ -24,7 +24,8 @@ struct SideEdge
 std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small);
 
 // Moves the sides onto the lines for which most speaks: edges along all of each, the book before it
-// and the desk behind it, and a shape that a book can have. It trusts edges or the likeliness more. The reach is in pixels.
+// and the desk behind it, and a shape that a book can have. It trusts edges or the likeliness more.
+// The reach is in pixels.
 enum class Trust
 {
     Edges,
