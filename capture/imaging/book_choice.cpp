@@ -38,74 +38,87 @@ cv::Mat1d MeasureMisfit(const BookFit &fit, const std::vector<SideChoice> &sides
     return misfit - pulls.t() * change;
 }
 
-// Tries all ways to take one line for each side.
-class Search
+// What speaks against taking lines together. Each is known by its number among those of all sides.
+class Costs
 {
 public:
-    Search(const std::vector<SideChoice> &sides, const cv::Mat1d &misfit)
-        : m_now(sides.size()), m_pairs(sides.size())
+    Costs(const std::vector<SideChoice> &sides, const cv::Mat1d &misfit)
     {
-        const auto partOf = [](size_t side) {
-            const int first = numbers * static_cast<int>(side);
-            return cv::Range(first, first + numbers);
-        };
-        std::vector<cv::Mat1d> lines;
-        for (size_t k = 0; k < sides.size(); k++) {
-            cv::Mat1d own, speaks;
+        constexpr double weight = 0.004; // of a pixel at one place, compared with what speaks
+        cv::Mat1d lines, speaking;
+        for (size_t k = 0; k < sides.size(); k++)
             for (const SideLine &line : sides[k].lines) {
-                own.push_back(cv::Mat1d({1, numbers}, {line.first, line.last, line.bulge}));
-                speaks.push_back(line.speaks);
+                cv::Mat1d row = cv::Mat1d::zeros(1, misfit.cols);
+                const int at = numbers * static_cast<int>(k);
+                row(at) = line.first;
+                row(at + 1) = line.last;
+                row(at + 2) = line.bulge;
+                lines.push_back(row);
+                speaking.push_back(line.speaks);
             }
-            const cv::Mat1d alone = own * misfit(partOf(k), partOf(k)) * own.t();
-            const cv::Mat1d usual =
-                own * misfit(partOf(k), cv::Range(misfit.cols - 1, misfit.cols));
-            m_costs.push_back(weight * (alone.diag() + 2 * usual) - speaks);
-            for (size_t l = 0; l < k; l++)
-                m_pairs[k].push_back(2 * weight * own * misfit(partOf(k), partOf(l)) *
-                                     lines[l].t());
-            lines.push_back(own);
-        }
-        Try(0, 0);
+        m_together = 2 * weight * lines * misfit * lines.t();
+        m_alone =
+            m_together.diag() / 2 + 2 * weight * lines * misfit.col(misfit.cols - 1) - speaking;
     }
 
-    const std::vector<int> &Best() const { return m_best; }
+    double Of(const std::vector<int> &lines) const
+    {
+        double sum = 0;
+        for (size_t i = 0; i < lines.size(); i++) {
+            sum += m_alone(lines[i]);
+            for (size_t k = 0; k < i; k++)
+                sum += m_together(lines[i], lines[k]);
+        }
+        return sum;
+    }
 
 private:
-    static constexpr double weight = 0.004; // of a pixel at one place, compared with what speaks
-
-    void Try(size_t side, double cost)
-    {
-        if (side == m_now.size()) {
-            if (m_best.empty() || cost < m_lowest) {
-                m_lowest = cost;
-                m_best = m_now;
-            }
-            return;
-        }
-        for (int line = 0; line < m_costs[side].rows; line++) {
-            double sum = cost + m_costs[side](line);
-            for (size_t other = 0; other < side; other++)
-                sum += m_pairs[side][other](line, m_now[other]);
-            m_now[side] = line;
-            Try(side + 1, sum);
-        }
-    }
-
-    std::vector<int> m_now, m_best;
-    double m_lowest = 0;
-    std::vector<cv::Mat1d> m_costs;              // of each side's lines
-    std::vector<std::vector<cv::Mat1d>> m_pairs; // and together with the lines of earlier sides
+    cv::Mat1d m_alone, m_together;
 };
+
+// Exchanges the lines of two sides at a time, as long as that helps.
+std::vector<int> FindCheapest(const Costs &costs, const std::vector<cv::Range> &sides)
+{
+    std::vector<int> best;
+    for (const cv::Range &lines : sides)
+        best.push_back(lines.start);
+    double lowest = costs.Of(best);
+    for (bool isBetter = true; isBetter;) {
+        isBetter = false;
+        for (size_t a = 0; a < sides.size(); a++)
+            for (size_t b = 0; b < a; b++) {
+                std::vector<int> lines = best;
+                for (lines[a] = sides[a].start; lines[a] < sides[a].end; lines[a]++)
+                    for (lines[b] = sides[b].start; lines[b] < sides[b].end; lines[b]++) {
+                        const double cost = costs.Of(lines);
+                        if (cost < lowest - 1e-9) {
+                            lowest = cost;
+                            best = lines;
+                            isBetter = true;
+                        }
+                    }
+            }
+    }
+    return best;
+}
 
 } // namespace
 
 std::vector<SideLine> ChooseTogether(const BookFit &fit, const std::vector<SideChoice> &sides,
                                      double stiffness)
 {
-    const Search search(sides, MeasureMisfit(fit, sides, stiffness));
+    std::vector<cv::Range> ranges;
+    int count = 0;
+    for (const SideChoice &side : sides) {
+        const int first = count;
+        count += static_cast<int>(side.lines.size());
+        ranges.emplace_back(first, count);
+    }
+    const std::vector<int> best =
+        FindCheapest(Costs(sides, MeasureMisfit(fit, sides, stiffness)), ranges);
     std::vector<SideLine> chosen;
     for (size_t k = 0; k < sides.size(); k++)
-        chosen.push_back(sides[k].lines[static_cast<size_t>(search.Best()[k])]);
+        chosen.push_back(sides[k].lines[static_cast<size_t>(best[k] - ranges[k].start)]);
     return chosen;
 }
 

@@ -146,8 +146,10 @@ std::vector<Line> FindLines(const Side &side, const SurfaceSteps &steps, const c
             Line best{0, 0, 0, -1e9};
             for (int bulge = -4; bulge <= 4; bulge += 2) {
                 Line line{double(first), double(last), double(bulge)};
-                line.speaks = MeanAlong(line, speaking, side.ways) -
-                              againstDesk * MeanAlong(line, beyond, side.waysBeyond);
+                line.speaks = MeanAlong(line, speaking, side.ways);
+                if (line.speaks <= best.speaks)
+                    continue;
+                line.speaks -= againstDesk * MeanAlong(line, beyond, side.waysBeyond);
                 if (line.speaks > best.speaks)
                     best = line;
             }
