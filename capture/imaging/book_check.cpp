@@ -22,20 +22,6 @@ cv::Point InSmall(cv::Point2d point, cv::Size size)
             cvRound(point.y * size.width + size.height / 2.0)};
 }
 
-// With a border around the picture, which may be left.
-cv::Mat Covered(const BookShape &shape, cv::Size size, cv::Point border)
-{
-    constexpr int steps = 40;
-    std::vector<cv::Point> outline;
-    for (int i = -steps; i <= steps; i++)
-        outline.push_back(border + InSmall(shape.At(static_cast<double>(i) / steps, 0), size));
-    for (int i = steps; i >= -steps; i--)
-        outline.push_back(border + InSmall(shape.At(static_cast<double>(i) / steps, 1), size));
-    cv::Mat covered = cv::Mat::zeros(size + cv::Size(border * 2), CV_8U);
-    cv::fillPoly(covered, std::vector<std::vector<cv::Point>>{outline}, 255);
-    return covered;
-}
-
 } // namespace
 
 bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape)
@@ -44,7 +30,7 @@ bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape)
     constexpr double mostBeyond = 0.01; // of the book, outside the photograph
     const cv::Size size(columns, columns * photograph.rows / photograph.cols);
     const cv::Point border(columns, columns);
-    const cv::Mat whole = Covered(shape, size, border);
+    const cv::Mat whole = CoveredBy(shape, size, border);
     const cv::Mat book = whole(cv::Rect(border, size));
     const double area = cv::countNonZero(whole), inside = cv::countNonZero(book);
     const cv::Mat mapped = PageMap(photograph).Likeliness(size);

@@ -104,24 +104,29 @@ void BookFit::PullSpine(double right, double weight)
         Pull(SlopeAt(0, down, across), right, weight);
 }
 
-void BookFit::Step(double stiffness)
+void BookFit::ExpectUsualShape(double stiffness, Normal &normal, BookShape::Parts &right) const
 {
     for (int i = 0; i < BookShape::Count; i++) {
         const double deviation = UsualDeviation(i);
         const double weight = deviation > 0 ? stiffness / (deviation * deviation) : 0;
-        m_normal(i, i) += weight + (deviation > 0 ? caution : 1e-3);
-        m_right(i) -= weight * m_shape[i];
+        normal(i, i) += weight + (deviation > 0 ? caution : 1e-3);
+        right(i) -= weight * m_shape[i];
     }
     BookShape::Parts widths = BookShape::Parts::zeros();
     widths(BookShape::LeftWidth) = 1;
     widths(BookShape::RightWidth) = -1;
-    Pull(widths, m_shape[BookShape::RightWidth] - m_shape[BookShape::LeftWidth],
-         1 / (usualDifference * usualDifference));
+    constexpr double weight = 1 / (usualDifference * usualDifference);
+    normal += widths * widths.t() * weight;
+    right += widths * ((m_shape[BookShape::RightWidth] - m_shape[BookShape::LeftWidth]) * weight);
+}
 
+void BookFit::Step(double stiffness)
+{
+    ExpectUsualShape(stiffness, m_normal, m_right);
     BookShape::Parts change;
     if (cv::solve(m_normal, m_right, change, cv::DECOMP_CHOLESKY))
         m_shape.Change(change);
-    m_normal = decltype(m_normal)::zeros();
+    m_normal = Normal::zeros();
     m_right = BookShape::Parts::zeros();
 }
 

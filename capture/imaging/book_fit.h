@@ -37,6 +37,15 @@ public:
     // The stiffer, the flatter the pages and the less tilted the camera.
     void Step(double stiffness = 1);
 
+    // How far that place moves outwards when each part of the shape grows by one.
+    BookShape::Parts SlopeOf(const RimPlace &place) const
+    {
+        return SlopeAt(place.along, place.down, place.outwards);
+    }
+    // What speaks for a usual shape: a step solves normal * change = right.
+    using Normal = cv::Matx<double, BookShape::Count, BookShape::Count>;
+    void ExpectUsualShape(double stiffness, Normal &normal, BookShape::Parts &right) const;
+
 private:
     RimPlace PlaceAt(double along, double down, cv::Point2d way, bool isTurned) const;
     cv::Point2d Pixel(const BookShape &shape, double along, double down) const;
@@ -46,7 +55,7 @@ private:
 
     BookShape m_shape;
     const cv::Size m_picture;
-    cv::Matx<double, BookShape::Count, BookShape::Count> m_normal;
+    Normal m_normal;
     BookShape::Parts m_right;
 };
 

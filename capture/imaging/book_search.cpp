@@ -14,7 +14,6 @@
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
-#include <numeric>
 #include <tuple>
 #include <vector>
 
@@ -92,12 +91,12 @@ cv::Mat FindRegion(const cv::Mat &likeliness)
     return area < leastShare * static_cast<double>(region.total()) ? cv::Mat() : region;
 }
 
-// Lays the shape into a region: first as a flat book, so that dents in the region don't bend it.
+// Lays a flat book into a region.
 BookShape FitToRegion(const cv::Mat &region)
 {
     constexpr double flat = 1000;
     BookFit fit(LaidInto(MinAreaRect(LargestContour(region)), region.size()), region.size());
-    for (const auto &[reach, stiffness] : {std::pair(0.15, flat), std::pair(0.06, 1.0)}) {
+    for (const double reach : {0.15, 0.06}) {
         const int pixels = cvRound(region.cols * reach);
         for (int round = 0; round < 8; round++) {
             for (const RimPlace &place : fit.Outline()) {
@@ -105,7 +104,7 @@ BookShape FitToRegion(const cv::Mat &region)
                 if (FindRim(region, place, pixels, outwards))
                     fit.PullRim(place, outwards, Belief(outwards, pixels / 4.0));
             }
-            fit.Step(stiffness);
+            fit.Step(flat);
         }
     }
     return fit.Shape();
@@ -156,11 +155,46 @@ FoundBook Judge(const BookFit &fit, const cv::Mat &small)
     book.shape = fit.Shape();
     if (!IsPossible(book.shape))
         return book;
-    const std::vector<double> sides = ClearnessOfSides(fit, small);
-    book.faintest = *std::min_element(sides.begin(), sides.end());
-    book.clearness =
-        std::accumulate(sides.begin(), sides.end(), 0.0) / static_cast<double>(sides.size());
+    book.isSeenAllAround = true;
+    const std::vector<SideEdge> edges = MeasureSides(fit, small);
+    for (const SideEdge &edge : edges) {
+        book.clearness += edge.clearness / static_cast<double>(edges.size());
+        book.isSeenAllAround = book.isSeenAllAround && edge.IsSeen();
+    }
     return book;
+}
+
+// From 0 to 1.
+double Agreement(const BookShape &shape, const cv::Mat &likeliness)
+{
+    const cv::Mat covered = CoveredBy(shape, likeliness.size());
+    const double area = cv::countNonZero(covered);
+    const double inside = cv::mean(likeliness, covered)[0] * area;
+    return inside / std::max(1.0, area + cv::sum(likeliness)[0] - inside);
+}
+
+// Where desk and paper have the same colours, these mislead; where a band is printed up to the
+// page's edge, they help. The better outline tells which.
+FoundBook FindOutline(const cv::Mat &small)
+{
+    const cv::Mat mapped = PageMap(small).Likeliness(small.size());
+    FoundBook best;
+    double mostSpeaks = -1;
+    for (const double doubt : {0.0, 1.5}) {
+        const cv::Mat likeliness = SharpenByColours(mapped, small, doubt);
+        const cv::Mat region = FindRegion(likeliness);
+        if (region.empty())
+            continue;
+        BookFit fit(FitToRegion(region), small.size());
+        FitToSides(fit, small, mapped, likeliness);
+        const FoundBook book = Judge(fit, small);
+        const double speaks = book.clearness + Agreement(book.shape, likeliness);
+        if (speaks > mostSpeaks) {
+            mostSpeaks = speaks;
+            best = book;
+        }
+    }
+    return best;
 }
 
 // The pages of a book rise out of its spine, even where photographs hide its shadow.
@@ -209,14 +243,7 @@ FoundBook FindBook(const cv::Mat &photograph)
     FoundBook book;
     if (std::min(small.cols, small.rows) < fewestPixels)
         return book;
-    const cv::Mat mapped = PageMap(small).Likeliness(small.size());
-    const cv::Mat likeliness = SharpenByColours(mapped, small);
-    const cv::Mat region = FindRegion(likeliness);
-    if (region.empty())
-        return book;
-    BookFit fit(FitToRegion(region), small.size());
-    FitToSides(fit, small, mapped, likeliness);
-    book = Judge(fit, small);
+    book = FindOutline(small);
     for (int round = 0; round < rounds && book.IsSupported(); round++)
         FitToPrint(photograph, small, book);
     return book;

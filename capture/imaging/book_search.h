@@ -11,10 +11,10 @@ struct FoundBook
 {
     BookShape shape;
     bool hasSpine = false;
-    // How clear the edges along its outline are, up to 1: all together, and at the faintest side.
-    double clearness = 0, faintest = 0;
+    double clearness = 0; // of the edges along its outline, up to 1
+    bool isSeenAllAround = false;
 
-    bool IsSupported() const { return clearness >= 0.6 && faintest >= 0.35; }
+    bool IsSupported() const { return clearness >= 0.5 && isSeenAllAround; }
 };
 
 // Finds the open book, or the single sheet, in a photograph (blue, green and red), and how its

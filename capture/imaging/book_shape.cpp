@@ -1,6 +1,9 @@
 #include "capture/imaging/book_shape.h"
 
+#include <opencv2/imgproc.hpp>
+
 #include <cmath>
+#include <vector>
 
 namespace pagecam
 {
@@ -58,6 +61,24 @@ cv::Point2d BookShape::At(double along, double down) const
     const Upright line = UprightAt(along);
     const cv::Vec3d seen = line.upper + (line.lower - line.upper) * down;
     return {seen[0] / seen[2], seen[1] / seen[2]};
+}
+
+cv::Mat CoveredBy(const BookShape &shape, cv::Size picture, cv::Point border)
+{
+    constexpr int steps = 40;
+    std::vector<cv::Point> outline;
+    const auto add = [&](double along, double down) {
+        const cv::Point2d at = shape.At(along, down) * picture.width;
+        outline.push_back(border + cv::Point(cvRound(at.x + picture.width / 2.0),
+                                             cvRound(at.y + picture.height / 2.0)));
+    };
+    for (int i = -steps; i <= steps; i++)
+        add(static_cast<double>(i) / steps, 0);
+    for (int i = steps; i >= -steps; i--)
+        add(static_cast<double>(i) / steps, 1);
+    cv::Mat covered = cv::Mat::zeros(picture + cv::Size(border * 2), CV_8U);
+    cv::fillPoly(covered, std::vector<std::vector<cv::Point>>{outline}, 255);
+    return covered;
 }
 
 } // namespace pagecam

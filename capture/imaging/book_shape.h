@@ -53,4 +53,7 @@ private:
     Parts m_parts = Parts::zeros();
 };
 
+// What the book covers of a picture with a border around it: 255 there, else 0.
+cv::Mat CoveredBy(const BookShape &shape, cv::Size picture, cv::Point border = {});
+
 } // namespace pagecam

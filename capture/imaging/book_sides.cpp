@@ -1,5 +1,6 @@
 #include "capture/imaging/book_sides.h"
 
+#include "capture/imaging/book_choice.h"
 #include "capture/imaging/book_colours.h"
 #include "capture/imaging/surface_steps.h"
 
@@ -51,17 +52,7 @@ std::vector<Side> SidesOf(const BookFit &fit)
     return sides;
 }
 
-// How far outwards of a side the paper ends, in pixels.
-struct Line
-{
-    double first = 0, last = 0, bulge = 0;
-
-    double At(double way) const
-    {
-        const double bend = way > 0 && way < 1 ? 4 * bulge * way * (1 - way) : 0;
-        return first + (last - first) * way + bend;
-    }
-};
+using Line = SideLine;
 
 // A row for each place, a column for each distance from it: from -reach to +reach.
 using Distances = cv::Mat1f;
@@ -130,27 +121,48 @@ Distances MeasureEnclosed(const std::vector<RimPlace> &places, const cv::Mat &li
     return enclosed;
 }
 
-Line FindBestLine(const Side &side, const SurfaceSteps &steps, const cv::Mat &likeliness,
-                  double trust, int reach)
+double MeanDistance(const Line &a, const Line &b)
+{
+    double distance = 0;
+    for (const double way : {0.1, 0.3, 0.5, 0.7, 0.9})
+        distance += std::abs(a.At(way) - b.At(way)) / 5;
+    return distance;
+}
+
+// Those for which most speaks, each at some distance from the others.
+std::vector<Line> FindLines(const Side &side, const SurfaceSteps &steps, const cv::Mat &likeliness,
+                            double trust, int reach)
 {
     constexpr double againstDesk = 0.3; // its own lines go on beyond the corners
+    constexpr size_t most = 8;
+    constexpr double apart = 3; // pixels
+    const int step = reach > 20 ? 2 : 1;
     const Distances speaking = MeasureClearness(side.places, steps, reach) +
                                trust * MeasureEnclosed(side.places, likeliness, reach);
     const Distances beyond = MeasureClearness(side.beyond, steps, reach);
-    Line best;
-    double most = -1e9;
-    for (int first = -reach; first <= reach; first++)
-        for (int last = -reach; last <= reach; last++)
+    std::vector<Line> all, lines;
+    for (int first = -reach; first <= reach; first += step)
+        for (int last = -reach; last <= reach; last += step) {
+            Line best{0, 0, 0, -1e9};
             for (int bulge = -4; bulge <= 4; bulge += 2) {
-                const Line line{double(first), double(last), double(bulge)};
-                const double speaks = MeanAlong(line, speaking, side.ways) -
-                                      againstDesk * MeanAlong(line, beyond, side.waysBeyond);
-                if (speaks > most) {
-                    most = speaks;
+                Line line{double(first), double(last), double(bulge)};
+                line.speaks = MeanAlong(line, speaking, side.ways);
+                if (line.speaks <= best.speaks)
+                    continue;
+                line.speaks -= againstDesk * MeanAlong(line, beyond, side.waysBeyond);
+                if (line.speaks > best.speaks)
                     best = line;
-                }
             }
-    return best;
+            all.push_back(best);
+        }
+    std::sort(all.begin(), all.end(),
+              [](const Line &a, const Line &b) { return a.speaks > b.speaks; });
+    for (const Line &line : all)
+        if (lines.size() < most && std::all_of(lines.begin(), lines.end(), [&](const Line &other) {
+                return MeanDistance(line, other) >= apart;
+            }))
+            lines.push_back(line);
+    return lines;
 }
 
 void Follow(BookFit &fit, const std::vector<Side> &sides, const std::vector<Line> &lines,
@@ -185,19 +197,56 @@ int ClearOnDesk(const SurfaceSteps &steps, const cv::Mat &mapped)
     return std::max(least, 2 * *high);
 }
 
+// What tells where a side of the paper ends, at each distance from where it seems to end.
+struct OuterSigns
+{
+    Distances edges, likely, foreign;
+};
+
+// The line furthest out that is an edge all along and has nothing but paper before it.
+Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
+{
+    constexpr double leastSeen = 0.9, leastLikely = 0.35, leastForeign = 0.85;
+    constexpr int nearest = 3; // pixels
+    const int reach = signs.edges.cols / 2;
+    Line outermost;
+    for (int first = nearest; first <= reach; first++)
+        for (int last = nearest; last <= reach; last++) {
+            const Line line{double(first), double(last)}, between{first / 2.0, last / 2.0};
+            if (first + last <= outermost.first + outermost.last ||
+                MeanAlong(line, signs.edges, side.ways) < leastSeen)
+                continue;
+            const bool isMapped = std::max(first, last) <= near &&
+                                  MeanAlong(between, signs.likely, side.ways) >= leastLikely;
+            if (isMapped || MeanAlong(between, signs.foreign, side.ways) >= leastForeign)
+                outermost = line;
+        }
+    return outermost;
+}
+
 } // namespace
 
-std::vector<double> ClearnessOfSides(const BookFit &fit, const cv::Mat &small)
+std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small)
 {
+    constexpr int near = 2; // pixels
     const SurfaceSteps steps(small, band);
-    std::vector<double> clearness;
+    std::vector<SideEdge> edges;
     for (const Side &side : SidesOf(fit)) {
-        double sum = 0;
+        const double count = static_cast<double>(side.places.size());
+        SideEdge edge;
         for (const RimPlace &place : side.places)
-            sum += Clearness(steps.FindHighest(place.at, place.outwards, 2).height);
-        clearness.push_back(sum / static_cast<double>(side.places.size()));
+            edge.clearness +=
+                Clearness(steps.FindHighest(place.at, place.outwards, near).height) / count;
+        for (int offset = -near; offset <= near; offset++) {
+            cv::Vec3d change;
+            for (const RimPlace &place : side.places)
+                change +=
+                    steps.ChangeAt(place.at + place.outwards * offset, place.outwards) / count;
+            edge.change = std::max(edge.change, cv::norm(change, cv::NORM_INF));
+        }
+        edges.push_back(edge);
     }
-    return clearness;
+    return edges;
 }
 
 void PullToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &likeliness, Trust trust,
@@ -205,48 +254,45 @@ void PullToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &likeliness, 
 {
     const SurfaceSteps steps(small, band);
     const std::vector<Side> sides = SidesOf(fit);
-    std::vector<Line> lines;
+    const double trustInBook = trust == Trust::Edges ? 0.7 : 3;
+    std::vector<SideChoice> choices;
     for (const Side &side : sides)
-        lines.push_back(
-            FindBestLine(side, steps, likeliness, trust == Trust::Edges ? 0.7 : 3, reach));
-    Follow(fit, sides, lines, stiffness);
+        choices.push_back(
+            {side.places, side.ways, FindLines(side, steps, likeliness, trustInBook, reach)});
+    Follow(fit, sides, ChooseTogether(fit, choices, stiffness), stiffness);
 }
 
 void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
 {
-    constexpr double leastSeen = 0.9, leastLikely = 0.35, leastForeign = 0.85;
     constexpr double near = 0.035, farthest = 0.09; // of the picture's width
-    constexpr int nearest = 3;                      // pixels
     const int reach = cvRound(farthest * small.cols);
     const SurfaceSteps steps(small, band);
     const int clear = ClearOnDesk(steps, mapped);
     const cv::Mat foreignColours = FindForeignColours(mapped, small);
+    const cv::Mat evenAcross = FindEvenStrips(mapped, small, {1, 0}),
+                  evenDown = FindEvenStrips(mapped, small, {0, 1});
     const std::vector<Side> sides = SidesOf(fit);
     std::vector<Line> lines;
     for (const Side &side : sides) {
-        Distances seen = Measure(side.places, reach, [&](cv::Point2d at, cv::Point2d outwards) {
-            return cv::Rect2d({}, cv::Size2d(small.size())).contains(at) &&
-                   steps.FallAt(at, outwards) >= clear;
-        });
-        cv::dilate(seen, seen, cv::Mat::ones(1, 5, CV_8U));
-        const auto look = [&](const cv::Mat &picture) {
-            return Measure(side.places, reach,
-                           [&](cv::Point2d at, cv::Point2d) { return LookAt(picture, at); });
+        const cv::Point2d outwards = side.places.front().outwards;
+        const cv::Mat &even = std::abs(outwards.x) > std::abs(outwards.y) ? evenDown : evenAcross;
+        const auto measure = [&](const std::function<double(cv::Point2d, cv::Point2d)> &valueAt) {
+            return Measure(side.places, reach, valueAt);
         };
-        const Distances likely = look(mapped), foreign = look(foreignColours);
-        Line outermost;
-        for (int first = nearest; first <= reach; first++)
-            for (int last = nearest; last <= reach; last++) {
-                const Line line{double(first), double(last)}, between{first / 2.0, last / 2.0};
-                if (first + last <= outermost.first + outermost.last ||
-                    MeanAlong(line, seen, side.ways) < leastSeen)
-                    continue;
-                const bool isMapped = std::max(first, last) <= near * small.cols &&
-                                      MeanAlong(between, likely, side.ways) >= leastLikely;
-                if (isMapped || MeanAlong(between, foreign, side.ways) >= leastForeign)
-                    outermost = line;
-            }
-        lines.push_back(outermost);
+        const auto look = [&](const cv::Mat &picture) {
+            return measure([&](cv::Point2d at, cv::Point2d) { return LookAt(picture, at); });
+        };
+        OuterSigns signs;
+        signs.edges = measure([&](cv::Point2d at, cv::Point2d way) {
+            const bool endsEvenly =
+                LookAt(even, at - way * band) > 0 && LookAt(even, at + way * band) == 0;
+            return cv::Rect2d({}, cv::Size2d(small.size())).contains(at) &&
+                   (endsEvenly || steps.FallAt(at, way) >= clear);
+        });
+        cv::dilate(signs.edges, signs.edges, cv::Mat::ones(1, 5, CV_8U));
+        signs.likely = look(mapped);
+        signs.foreign = cv::max(look(foreignColours), look(even));
+        lines.push_back(FindOutermost(side, signs, cvRound(near * small.cols)));
     }
     Follow(fit, sides, lines, 1);
 }

@@ -12,12 +12,20 @@ namespace pagecam
 // The straight or slightly bent lines along which the paper ends: of each page the upper, the lower
 // and the outer one. All pictures are as large as the shrunk photograph that is searched.
 
-// How clear the edges are that lie on the outline, side by side: 0 where there is none, and up
-// to 1.
-std::vector<double> ClearnessOfSides(const BookFit &fit, const cv::Mat &small);
+// The edge that lies on one side of the outline.
+struct SideEdge
+{
+    double clearness = 0; // on average: 0 where there is none, and up to 1
+    double change = 0;    // of colour that is the same all along, in gray levels
 
-// Moves each side onto the line for which most speaks: edges along all of it, the book before it
-// and the desk behind it. It trusts edges or the likeliness more. The reach is in pixels.
+    // A white page on a white desk ends in a faint edge that is the same all along.
+    bool IsSeen() const { return clearness >= 0.6 || change >= 7; }
+};
+std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small);
+
+// Moves the sides onto the lines for which most speaks: edges along all of each, the book before it
+// and the desk behind it, and a shape that a book can have. It trusts edges or the likeliness more.
+// The reach is in pixels.
 enum class Trust
 {
     Edges,

@@ -25,6 +25,11 @@ SurfaceSteps::Step SurfaceSteps::FindHighest(cv::Point2d from, cv::Point2d towar
     return highest.height > least ? highest : Step();
 }
 
+cv::Vec3d SurfaceSteps::ChangeAt(cv::Point2d at, cv::Point2d across) const
+{
+    return cv::Vec3d(ColourAt(at + across * m_band)) - cv::Vec3d(ColourAt(at - across * m_band));
+}
+
 int SurfaceSteps::HeightAt(cv::Point2d at, cv::Point2d across) const
 {
     const cv::Vec3b a = ColourAt(at + across * m_band), b = ColourAt(at - across * m_band);

@@ -20,6 +20,7 @@ public:
     };
     Step FindHighest(cv::Point2d from, cv::Point2d towards, int reach) const;
 
+    cv::Vec3d ChangeAt(cv::Point2d at, cv::Point2d across) const; // of each colour
     int HeightAt(cv::Point2d at, cv::Point2d across) const;
     // How much darker some colour becomes: behind a shadow the desk doesn't.
     int FallAt(cv::Point2d at, cv::Point2d across) const;
