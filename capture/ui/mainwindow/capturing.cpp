@@ -182,6 +182,8 @@ void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsDat
              QStringList{tr("Merge Image Failed"), mark.failure.value_or(QString())}
                  .join('\n')
                  .trimmed());
-    else if (!mark.isCard)
-        m_pLists->Show(false); // the list that receives the merged picture
+    // The other list receives the merged picture. But who has gone on capturing meanwhile wants the
+    // next pages beside the last ones.
+    else if (!mark.isCard && !m_run->IsOn() && !m_captures->WentOnAfterMerge())
+        m_pLists->Show(false);
 }
