@@ -48,8 +48,8 @@ void VidorraQTMainWindow::ApplyRuleToPreview()
 
 void VidorraQTMainWindow::on_deviceChanged(int iDeviceIdx)
 {
-    // The same camera again, after its plug was pulled: the operator goes on where the work was,
-    // with the half card and the timed run.
+    // The rule was chosen before there was a camera: the operator goes on where the work was, with
+    // the half card and the timed run.
     if (iDeviceIdx == m_iCurrentDevice && !m_jsCurrentRule.isEmpty()) {
         ApplyRuleToPreview();
         return;
