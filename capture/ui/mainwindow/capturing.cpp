@@ -126,7 +126,7 @@ void VidorraQTMainWindow::on_shortCutQWE()
     }
     const int cardRun = m_cards->GetRun();
     on_rulesChanged(rule);
-    if (isCurrent && cardRun != 0 && m_cards->GetRun() != 0)
+    if (isCurrent)
         m_cards->ContinueRun(cardRun); // a card's second side follows its first by the same keys
     SingleShot();
 }
