@@ -14,9 +14,13 @@
 #include "capture/ui/tell.h"
 
 #include <QAction>
+#include <QApplication>
 #include <QMenu>
 #include <QScopedValueRollback>
+#include <QTimer>
 #include <QToolButton>
+
+static constexpr int kDialogPause = 500;
 
 void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
 {
@@ -174,6 +178,11 @@ void VidorraQTMainWindow::on_savePathMissing(QString strFolder)
 
 void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsData)
 {
+    // Nobody looks for a document that isn't there: the message waits for other dialogs to close.
+    if (!bMergedOk && QApplication::activeModalWidget()) {
+        QTimer::singleShot(kDialogPause, this, [=] { on_mergedImageFinish(false, jsData); });
+        return;
+    }
     const auto mark = FromJson<MergeMark>(jsData);
     if (mark.isCard)
         m_cards->Finish(mark, bMergedOk);

@@ -305,6 +305,19 @@ TEST_F(MainWindow, ShowsTheMergedPictureUnlessCapturesWentOn)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !lists->ShowsPages(); }, 60000));
 }
 
+TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenAnotherDialogWasOpen)
+{
+    Store(Config());
+    window = std::make_unique<VidorraQTMainWindow>();
+    user.isAway = true;
+    QDialog settings;
+    settings.open();
+    window->on_mergedImageFinish(false, {});
+    settings.close();
+    user.isAway = false;
+    EXPECT_TRUE(QTest::qWaitFor([&] { return user.messages.size() == 1; }, 60000));
+}
+
 // Both go into one folder, under running numbers.
 TEST_F(MainWindow, NumbersFilesInTheOrderInWhichTheyWerePressed)
 {
