@@ -127,7 +127,9 @@ void CVideoFrame::on_newDeviceConnected()
     int statuses[SLOT_COUNT];
     manager->GetDeviceStatus(statuses);
     const int device = m_iCurrentDevice, angle = GetVideoRotateAngle(), cutType = GetCutPageType();
-    const QString size = m_pComboBoxResolution->currentText();
+    // At low speed the size was the camera's choice.
+    const QString size =
+        m_pCheckBoxHighSpeed->isChecked() ? m_pComboBoxResolution->currentText() : QString();
     RefreshDeviceList(statuses);
     OnDeviceRowChanged(0);
     if (!isBack || m_iCurrentDevice != device)
