@@ -243,7 +243,7 @@ bool CVideoFrame::CaptureImage(cv::Mat &frame, QSize *pChosenSize)
 cv::Mat CVideoFrame::Glance()
 {
     int reduction = 1;
-    return HasStalled() ? cv::Mat() : m_pVideoThread->GetReducedFrame(reduction);
+    return m_pVideoThread->GetReducedFrame(reduction);
 }
 
 // The others take the picture of the scene, which then shows the whole frame.

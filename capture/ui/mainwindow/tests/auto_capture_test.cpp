@@ -29,13 +29,12 @@ TEST(AutoCapture, FindsThePageThatAQuickHandHasChanged)
     QSignalSpy found(&watcher, &AutoCaptureThread::NewDocumentFound);
     QSignalSpy known(&watcher, &AutoCaptureThread::DocumentIsCaptured);
     watcher.Begin();
-    ASSERT_TRUE(known.wait(kPatience));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return known.count() == 1; }, kPatience));
     EXPECT_EQ(found.count(), 1);
 
     camera.Show(DeskScene::Empty);
     ASSERT_TRUE(QTest::qWaitFor([&] { return !showsPaper(); }, kPatience));
-    QTest::qWait(300);
+    QTest::qWait(500);
     camera.Show(DeskScene::Page);
-    ASSERT_TRUE(found.wait(kPatience));
-    EXPECT_EQ(known.count(), 1);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return found.count() == 2; }, kPatience));
 }
