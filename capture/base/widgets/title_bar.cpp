@@ -183,6 +183,12 @@ void TitleBar::SetMenu(QMenu *menu)
         return;
     menu->setObjectName("TitleExtraMenu");
     menu->setStyleSheet(ExtraMenuQss(m_iUiStyle));
+    // Who closes the menu by a click elsewhere has left the button, which isn't told.
+    connect(menu, &QMenu::aboutToHide, m_pButtonMenu, [this] {
+        const QPoint cursor = m_pButtonMenu->mapFromGlobal(QCursor::pos());
+        m_pButtonMenu->setAttribute(Qt::WA_UnderMouse, m_pButtonMenu->rect().contains(cursor));
+        m_pButtonMenu->update();
+    });
 }
 
 void TitleBar::setBackgroundColor(int red, int green, int blue, bool transparent)

@@ -191,6 +191,8 @@ QString CGraphicsModule::AskForNewName()
         const QFileInfo wanted(current.absolutePath() + "/" + path);
         path = wanted.filePath();
         offerOldName();
+        if (wanted.completeBaseName().isEmpty()) // nobody would see the file any more
+            return FileNameDialog::tr("illegal file name.");
         if (wanted.exists())
             return tr("File exist, rename again.");
         if (wanted.suffix().compare(current.suffix(), Qt::CaseInsensitive) != 0)

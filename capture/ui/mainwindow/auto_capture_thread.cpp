@@ -5,6 +5,7 @@
 #include "capture/pipeline/guarded.h"
 #include "capture/ui/preview/preview_frame.h"
 
+#include <algorithm>
 #include <opencv2/imgproc.hpp>
 
 namespace
@@ -14,12 +15,25 @@ namespace
 constexpr int kInspectInterval = 1200;
 // A still page is recognised just as well in a picture of a twenty-fifth of the pixels.
 constexpr double kInspectScale = 0.2;
+// Quick hands change a page between two inspections, and the next page of a book looks much like
+// the last one. No hand is quicker than this.
+constexpr int kGlanceInterval = 150;
+const cv::Size kGlanceSize(320, 240);
 
 bool HasDocument(const cv::Mat &picture)
 {
     return !picture.empty() &&
            CDetectObject().IsObjectInImage(picture, 0.04, PageSearch::kThresholdFactor,
                                            PageSearch::kMedianSize, PageSearch::kKernelSize);
+}
+
+cv::Mat GlanceAt(CVideoFrame &preview)
+{
+    cv::Mat small;
+    const cv::Mat frame = preview.Glance();
+    if (!frame.empty())
+        cv::resize(frame, small, kGlanceSize);
+    return small;
 }
 
 bool LooksLike(cv::Mat first, cv::Mat second)
@@ -58,20 +72,35 @@ void AutoCaptureThread::Stop()
     m_stopped.wakeAll();
 }
 
-bool AutoCaptureThread::SleepOneInterval()
+bool AutoCaptureThread::Sleep(int iMilliseconds)
 {
     QMutexLocker locker(&m_lock);
     if (!m_bStop)
-        m_stopped.wait(&m_lock, m_iInterval);
+        m_stopped.wait(&m_lock, iMilliseconds);
     return !m_bStop;
 }
 
-// What the last inspection saw.
+// What the last inspection saw, and whether anything has passed over it since.
 struct AutoCaptureThread::Scene
 {
     cv::Mat picture;
     bool isStill = false;
+    bool wasDisturbed = false;
 };
+
+bool AutoCaptureThread::WatchOneInterval(Scene &scene)
+{
+    const cv::Mat before = GlanceAt(*m_pVideoFrame);
+    for (int left = m_iInterval; left > 0; left -= kGlanceInterval) {
+        if (!Sleep(std::min(left, kGlanceInterval)))
+            return false;
+        if (before.empty() || scene.wasDisturbed)
+            continue;
+        const cv::Mat now = GlanceAt(*m_pVideoFrame);
+        scene.wasDisturbed = !now.empty() && !LooksLike(before, now);
+    }
+    return true;
+}
 
 void AutoCaptureThread::run()
 {
@@ -80,7 +109,7 @@ void AutoCaptureThread::run()
     Scene scene;
     do {
         Guarded("Inspect", [&] { Inspect(scene); });
-    } while (SleepOneInterval());
+    } while (WatchOneInterval(scene));
     emit ThreadStopped();
 }
 
@@ -93,12 +122,12 @@ void AutoCaptureThread::Inspect(Scene &previous)
     frame.release();
 
     // A document is new when the picture has changed and then held still for one interval.
-    const bool isStill = LooksLike(previous.picture, current);
+    const bool isStill = !previous.wasDisturbed && LooksLike(previous.picture, current);
     if (!HasDocument(previous.picture))
         emit NoNewDocumentFound();
     else if (isStill && !previous.isStill)
         emit NewDocumentFound();
     else if (isStill)
         emit DocumentIsCaptured();
-    previous = {current, isStill};
+    previous = {current, isStill, false};
 }

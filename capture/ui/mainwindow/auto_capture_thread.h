@@ -35,7 +35,8 @@ protected:
 private:
     struct Scene;
     void Inspect(Scene &previous);
-    bool SleepOneInterval(); // false when the run is to end
+    bool WatchOneInterval(Scene &scene); // false when the run is to end
+    bool Sleep(int iMilliseconds);       // the same
 
     std::atomic<CVideoFrame *> m_pVideoFrame{nullptr};
     int m_iInterval = 0;

@@ -77,6 +77,8 @@ bool Captures::Add(const cv::Mat &frame, CaptureOrder order, int iCardRun)
 
 bool Captures::Add(const MergeOrder &order)
 {
+    if (!order.mark.isCard) // those follow captures by themselves
+        m_iBeforeMerge = m_iShown + m_queue.Size();
     return Add(cv::Mat(), ToJson(order));
 }
 

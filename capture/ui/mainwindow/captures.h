@@ -31,6 +31,8 @@ public:
     bool Add(const cv::Mat &frame, const QJsonObject &order);
 
     size_t Count() const { return m_queue.Size(); } // captures that are not yet in their list
+    // The operator has captured something since the last merge was ordered.
+    bool WentOnAfterMerge() const { return m_iShown + m_queue.Size() > m_iBeforeMerge; }
 
     // Does it as soon as every capture that was pressed before stands in its list.
     void AfterThose(std::function<void()> act);
@@ -57,6 +59,7 @@ private:
     ListPanel &m_lists;
     CaptureQueue m_queue;
     size_t m_iShown = 0; // captures that left the queue
+    size_t m_iBeforeMerge = 0; // captures accepted until then
     // What waits for captures, and how many must have left the queue before.
     std::deque<std::pair<size_t, std::function<void()>>> m_waiting;
     std::unique_ptr<CImageProThreadManager> m_workers;

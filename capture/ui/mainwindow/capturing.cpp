@@ -14,9 +14,13 @@
 #include "capture/ui/tell.h"
 
 #include <QAction>
+#include <QApplication>
 #include <QMenu>
 #include <QScopedValueRollback>
+#include <QTimer>
 #include <QToolButton>
+
+static constexpr int kDialogPause = 500;
 
 void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
 {
@@ -48,8 +52,8 @@ void VidorraQTMainWindow::ApplyRuleToPreview()
 
 void VidorraQTMainWindow::on_deviceChanged(int iDeviceIdx)
 {
-    // The same camera again, after its plug was pulled: the operator goes on where the work was,
-    // with the half card and the timed run.
+    // The rule was chosen before there was a camera: the operator goes on where the work was, with
+    // the half card and the timed run.
     if (iDeviceIdx == m_iCurrentDevice && !m_jsCurrentRule.isEmpty()) {
         ApplyRuleToPreview();
         return;
@@ -126,7 +130,7 @@ void VidorraQTMainWindow::on_shortCutQWE()
     }
     const int cardRun = m_cards->GetRun();
     on_rulesChanged(rule);
-    if (isCurrent && cardRun != 0 && m_cards->GetRun() != 0)
+    if (isCurrent)
         m_cards->ContinueRun(cardRun); // a card's second side follows its first by the same keys
     SingleShot();
 }
@@ -174,6 +178,11 @@ void VidorraQTMainWindow::on_savePathMissing(QString strFolder)
 
 void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsData)
 {
+    // Nobody looks for a document that isn't there: the message waits for other dialogs to close.
+    if (!bMergedOk && QApplication::activeModalWidget()) {
+        QTimer::singleShot(kDialogPause, this, [=] { on_mergedImageFinish(false, jsData); });
+        return;
+    }
     const auto mark = FromJson<MergeMark>(jsData);
     if (mark.isCard)
         m_cards->Finish(mark, bMergedOk);
@@ -182,6 +191,8 @@ void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsDat
              QStringList{tr("Merge Image Failed"), mark.failure.value_or(QString())}
                  .join('\n')
                  .trimmed());
-    else if (!mark.isCard)
-        m_pLists->Show(false); // the list that receives the merged picture
+    // The other list receives the merged picture. But who has gone on capturing meanwhile wants the
+    // next pages beside the last ones.
+    else if (!mark.isCard && !m_run->IsOn() && !m_captures->WentOnAfterMerge())
+        m_pLists->Show(false);
 }

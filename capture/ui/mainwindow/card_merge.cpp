@@ -31,6 +31,8 @@ void CardMerge::BeginRun(bool bIsForCards)
 
 void CardMerge::ContinueRun(int iRun)
 {
+    if (m_iRun == 0 || iRun == 0)
+        return;
     m_iRun = iRun;
     ShowTip();
 }

@@ -131,7 +131,11 @@ void VidorraQTMainWindow::CreateConnect()
     connect(m_pMainSplitter, &QSplitter::splitterMoved, this, &Window::on_mainSplitterMoved);
 
     connect(m_pVideoFrame, &CVideoFrame::sg_currentDeviceChanged, this, &Window::on_deviceChanged);
-    connect(m_pVideoFrame, &CVideoFrame::sg_deviceOpened, this, &Window::on_deviceChanged);
+    // One that comes back finds the preview as the operator left it.
+    connect(m_pVideoFrame, &CVideoFrame::sg_deviceOpened, this, [this](int iDeviceIdx) {
+        if (iDeviceIdx != m_iCurrentDevice || m_jsCurrentRule.isEmpty())
+            on_deviceChanged(iDeviceIdx);
+    });
     connect(m_pVideoFrame, &CVideoFrame::sg_cutTypeChanged, m_pFunctions,
             &ZFunctionsContainer::on_cutTypeChanged);
     connect(m_pVideoFrame, &CVideoFrame::sg_cutTypeChanged, this, &Window::on_cutTypeChanged);

@@ -113,8 +113,11 @@ void CVideoFrame::on_deviceComboBoxChanged(int index)
     emit sg_currentDeviceChanged(slot);
 }
 
+// When the same camera comes back, after its plug was pulled, everything stays as the operator left
+// it.
 void CVideoFrame::on_newDeviceConnected()
 {
+    const bool isBack = m_iAnnouncedDevice == m_iCurrentDevice;
     m_pVideoThread->Stop();
     const auto manager = CVideoManagerBase::GetInstance();
     if (!manager || manager->GetDeviceCount() == 0)
@@ -123,8 +126,18 @@ void CVideoFrame::on_newDeviceConnected()
     m_bDefaultResolutionPending = !m_strDefaultResolution.isEmpty();
     int statuses[SLOT_COUNT];
     manager->GetDeviceStatus(statuses);
+    const int device = m_iCurrentDevice, angle = GetVideoRotateAngle(), cutType = GetCutPageType();
+    // At low speed the size was the camera's choice.
+    const QString size =
+        m_pCheckBoxHighSpeed->isChecked() ? m_pComboBoxResolution->currentText() : QString();
     RefreshDeviceList(statuses);
     OnDeviceRowChanged(0);
+    if (!isBack || m_iCurrentDevice != device)
+        return;
+    SetCutPageTypeAndUI(cutType);
+    Rotate(angle);
+    if (const int row = m_pComboBoxResolution->findText(size); row >= 0 && !IsHighSpeedOff(device))
+        m_pComboBoxResolution->setCurrentIndex(row);
 }
 
 void CVideoFrame::on_deviceOpened(int iDeviceIdx, int iDeviceType)

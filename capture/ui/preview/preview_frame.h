@@ -23,7 +23,8 @@ class QToolButton;
 
 // The live preview with its tool bar: which camera, which size, how it is cut, zoomed and turned.
 // The main window owns it, asks it for the frame of each capture and for everything that goes with
-// that frame. All of it belongs to the interface's thread, except CaptureImage(cv::Mat&).
+// that frame. All of it belongs to the interface's thread, except CaptureImage(cv::Mat&) and
+// Glance.
 class CVideoFrame : public QFrame
 {
     Q_OBJECT
@@ -75,6 +76,9 @@ public slots:
     // first one. The pixels are shared with everybody: clone before drawing. From any thread. The
     // size is the one chosen for this frame, which may be larger.
     bool CaptureImage(cv::Mat &frame, QSize *pChosenSize = nullptr);
+    // The same frame as the screen gets it, which costs nothing: smaller, and of four bytes a
+    // pixel. Empty when there is none. From any thread.
+    cv::Mat Glance();
     bool CaptureImage(QString strPath);
     bool CaptureImage(QPixmap &pixmap);
     bool CaptureImage(QImage &image);

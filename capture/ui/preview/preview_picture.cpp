@@ -240,6 +240,12 @@ bool CVideoFrame::CaptureImage(cv::Mat &frame, QSize *pChosenSize)
     return true;
 }
 
+cv::Mat CVideoFrame::Glance()
+{
+    int reduction = 1;
+    return m_pVideoThread->GetReducedFrame(reduction);
+}
+
 // The others take the picture of the scene, which then shows the whole frame.
 void CVideoFrame::ShowWholeFrame()
 {

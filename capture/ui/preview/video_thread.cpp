@@ -368,10 +368,13 @@ void CVideoThread::ForgetFrame()
     m_reducedFrame.release();
 }
 
+// Upright, however the view is turned.
 void CVideoThread::ShowStatusPicture(const char *name)
 {
     const QImage picture(SkinPicture(name + m_strMessageEnding));
-    ShowPicture(picture, {picture.size(), {}});
+    const int angle = m_iAngle;
+    const QSize frame = angle % 180 == 0 ? picture.size() : picture.size().transposed();
+    ShowPicture(picture, {frame, ToFrame(picture.size(), angle, frame)});
 }
 
 void CVideoThread::ShowPicture(QImage picture, const Place &place)

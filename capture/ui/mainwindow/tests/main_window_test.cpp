@@ -3,6 +3,7 @@
 #include "capture/base/encoder.h"
 #include "capture/base/settings.h"
 #include "capture/ui/list/image_list_widget.h"
+#include "capture/ui/mainwindow/list_panel.h"
 #include "testkit/camera/simulated_camera.h"
 #include "testkit/temporary_folder.h"
 
@@ -288,6 +289,33 @@ TEST_F(MainWindow, MergesAlsoThePageThatIsStillInTheMaking)
     window->on_mergeTB(); // takes two pictures, no more and no less
     EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 60000));
     EXPECT_THAT(user.messages, ElementsAre());
+}
+
+// A large document may be ready only when the next one has been begun.
+TEST_F(MainWindow, ShowsTheMergedPictureUnlessCapturesWentOn)
+{
+    PlugIn();
+    Store(Config());
+    OpenWindow();
+    const auto *lists = window->findChild<ListPanel *>();
+    window->on_mergedImageFinish(true, {}); // ordered before the first capture
+    EXPECT_TRUE(lists->ShowsPages());
+    QTest::qWait(kSpacing);
+    window->on_makeMultiPageTIF();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !lists->ShowsPages(); }, 60000));
+}
+
+TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenAnotherDialogWasOpen)
+{
+    Store(Config());
+    window = std::make_unique<VidorraQTMainWindow>();
+    user.isAway = true;
+    QDialog settings;
+    settings.open();
+    window->on_mergedImageFinish(false, {});
+    settings.close();
+    user.isAway = false;
+    EXPECT_TRUE(QTest::qWaitFor([&] { return user.messages.size() == 1; }, 60000));
 }
 
 // Both go into one folder, under running numbers.

@@ -203,6 +203,29 @@ TEST_F(Preview, ComesBackWithItsOutlineWhenTheCameraDoes)
     EXPECT_TRUE(QTest::qWaitFor([&] { return Outlines().size() == 1; }, kPatience));
 }
 
+// A loose plug must not turn the next pages, or cut them in another way.
+TEST_F(Preview, StaysAsTheOperatorLeftItWhenTheCameraComesBack)
+{
+    SimulatedCamera &camera = desk.PlugIn(Small());
+    Open();
+    frame->SetCutPageTypeAndUI(CVideoFrame::CUT_FULL_IMAGE);
+    frame->findChild<QToolButton *>("m_pBtnRotate90")->click();
+    frame->SetDefaultResolution("640*480");
+    ASSERT_TRUE(QTest::qWaitFor([&] { return HasPicture(); }, kPatience));
+    frame->SetDefaultResolution({}); // as if the operator had chosen it
+    desk.Unplug(camera);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return frame->GetCurrentDeviceStatus() == 200; }, kPatience));
+
+    desk.Replug(camera);
+    CVideoManagerBase::GetInstance()->CheckDevice(true);
+    frame->on_newDeviceConnected();
+    EXPECT_EQ(frame->GetVideoRotateAngle(), 90);
+    EXPECT_EQ(frame->GetCutPageType(), CVideoFrame::CUT_FULL_IMAGE);
+    int width = 0, height = 0;
+    frame->GetCurrentResolutions(0, width, height);
+    EXPECT_EQ(width, 640);
+}
+
 // Else each press would save what lay there before.
 TEST_F(Preview, CapturesNothingWhileTheCameraStalls)
 {

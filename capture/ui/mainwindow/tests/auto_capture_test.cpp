@@ -1,0 +1,40 @@
+#include "capture/ui/mainwindow/auto_capture_thread.h"
+
+#include "capture/base/settings.h"
+#include "capture/ui/preview/preview_frame.h"
+#include "testkit/camera/simulated_camera.h"
+
+#include <QSignalSpy>
+#include <QTest>
+#include <gtest/gtest.h>
+
+// Between two inspections a quick hand takes one page away and lays down another that looks alike.
+TEST(AutoCapture, FindsThePageThatAQuickHandHasChanged)
+{
+    constexpr int kPatience = 60000;
+    ParseDataFile();
+    SimulatedDesk desk;
+    SimulatedCamera &camera = desk.PlugIn();
+    CVideoFrame preview;
+    preview.show();
+    const auto showsPaper = [&preview] {
+        const cv::Mat seen = preview.Glance();
+        return !seen.empty() && cv::mean(seen)[0] > 100;
+    };
+    ASSERT_TRUE(QTest::qWaitFor(showsPaper, kPatience));
+
+    AutoCaptureThread watcher(nullptr);
+    watcher.SetVideoFrame(&preview);
+    watcher.SetInspectInterval(3000);
+    QSignalSpy found(&watcher, &AutoCaptureThread::NewDocumentFound);
+    QSignalSpy known(&watcher, &AutoCaptureThread::DocumentIsCaptured);
+    watcher.Begin();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return known.count() == 1; }, kPatience));
+    EXPECT_EQ(found.count(), 1);
+
+    camera.Show(DeskScene::Empty);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !showsPaper(); }, kPatience));
+    QTest::qWait(500);
+    camera.Show(DeskScene::Page);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return found.count() == 2; }, kPatience));
+}
