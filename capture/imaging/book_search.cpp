@@ -110,13 +110,24 @@ BookShape FitToRegion(const cv::Mat &region)
     return fit.Shape();
 }
 
+// Most paper is brighter than what lies behind it; a photograph with a white margin is darker.
 void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
 {
-    constexpr double stays = 0.2; // where no edge is seen
+    constexpr double stays = 0.2;             // where no edge is seen
+    constexpr double least = 8, rising = 0.3; // gray levels; what a step up counts
     for (const RimPlace &place : fit.Outline()) {
-        const SurfaceSteps::Step edge = steps.FindHighest(place.at, place.outwards, reach);
-        fit.PullRim(place, edge.offset,
-                    edge.height > 0 ? Belief(edge.offset, std::max(1.0, reach / 4.0)) : stays);
+        double highest = least, outwards = 0;
+        for (int offset = -reach; offset <= reach; offset++) {
+            const cv::Point2d at = place.at + place.outwards * offset;
+            const double height = std::max<double>(steps.FallAt(at, place.outwards),
+                                                   rising * steps.HeightAt(at, place.outwards));
+            if (height > highest) {
+                highest = height;
+                outwards = offset;
+            }
+        }
+        fit.PullRim(place, outwards,
+                    highest > least ? Belief(outwards, std::max(1.0, reach / 4.0)) : stays);
     }
 }
 
@@ -179,6 +190,7 @@ FoundBook FindOutline(const cv::Mat &small)
 {
     const cv::Mat mapped = PageMap(small).Likeliness(small.size());
     FoundBook best;
+    constexpr double clear = 1.7;
     double mostSpeaks = -1;
     for (const double doubt : {0.0, 1.5}) {
         const cv::Mat likeliness = SharpenByColours(mapped, small, doubt);
@@ -193,6 +205,8 @@ FoundBook FindOutline(const cv::Mat &small)
             mostSpeaks = speaks;
             best = book;
         }
+        if (speaks >= clear)
+            break;
     }
     return best;
 }
