@@ -75,7 +75,7 @@ bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
         if (cv::norm(part - desk.front(), cv::NORM_INF) > mostDifference)
             return false;
     for (const cv::Scalar &part : patterns) // a dark photograph on a dark desk
-        if (cv::norm(part - patterns.front(), cv::NORM_INF) > mostDifference / 2)
+        if (cv::norm(part - patterns.front(), cv::NORM_INF) > mostDifference / 4)
             return false;
     const FlatGrid grid(shape, photograph.size(), 0.5);
     cv::Mat turned;
