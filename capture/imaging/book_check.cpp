@@ -24,18 +24,23 @@ cv::Point InSmall(cv::Point2d point, cv::Size size)
 
 } // namespace
 
-bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape)
+bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape, double clearness)
 {
     constexpr double mostOutside = 0.5; // of the book's area; a page that was missed is 1
     constexpr double mostBeyond = 0.01; // of the book, outside the photograph
+    constexpr double faint = 0.68, leastAgreement = 0.88;
     const cv::Size size(columns, columns * photograph.rows / photograph.cols);
     const cv::Point border(columns, columns);
     const cv::Mat whole = CoveredBy(shape, size, border);
     const cv::Mat book = whole(cv::Rect(border, size));
-    const double area = cv::countNonZero(whole), inside = cv::countNonZero(book);
+    const double area = cv::countNonZero(whole), visible = cv::countNonZero(book);
     const cv::Mat mapped = PageMap(photograph).Likeliness(size);
-    const double outside = cv::sum(mapped)[0] - cv::mean(mapped, book)[0] * inside;
-    return area - inside <= mostBeyond * area && outside < mostOutside * area;
+    const double inside = cv::mean(mapped, book)[0] * visible;
+    const double outside = cv::sum(mapped)[0] - inside;
+    // Lines of print may look like faint edges.
+    if (clearness < faint && inside < leastAgreement * (area + outside))
+        return false;
+    return area - visible <= mostBeyond * area && outside < mostOutside * area;
 }
 
 bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
@@ -46,8 +51,15 @@ bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
     const cv::Size size(columns, columns * photograph.rows / photograph.cols);
     cv::Mat small;
     cv::resize(photograph, small, size, 0, 0, cv::INTER_AREA);
-    std::vector<cv::Scalar> desk{cv::mean(small.colRange(0, border)),
-                                 cv::mean(small.colRange(columns - border, columns))};
+    std::vector<cv::Scalar> desk, patterns;
+    const auto look = [&](const cv::Mat &part, const cv::Mat &mask) {
+        cv::Scalar mean, deviation;
+        cv::meanStdDev(part, mean, deviation, mask);
+        desk.push_back(mean);
+        patterns.push_back(deviation);
+    };
+    look(small.colRange(0, border), {});
+    look(small.colRange(columns - border, columns), {});
     for (const int side : {-1, 1}) {
         std::vector<cv::Point> strip;
         for (const auto &[along, down] :
@@ -57,10 +69,13 @@ bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
         cv::fillPoly(mask, std::vector<std::vector<cv::Point>>{strip}, 255);
         if (cv::countNonZero(mask) < 0.7 * cv::contourArea(strip))
             return false; // it may go on outside the photograph
-        desk.push_back(cv::mean(small, mask));
+        look(small, mask);
     }
     for (const cv::Scalar &part : desk)
         if (cv::norm(part - desk.front(), cv::NORM_INF) > mostDifference)
+            return false;
+    for (const cv::Scalar &part : patterns) // a dark photograph on a dark desk
+        if (cv::norm(part - patterns.front(), cv::NORM_INF) > mostDifference / 4)
             return false;
     const FlatGrid grid(shape, photograph.size(), 0.5);
     cv::Mat turned;

@@ -37,7 +37,7 @@ int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
 // Two pages, or one sheet that is no half of a spread.
 bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
 {
-    if (!book.IsSupported() || !IsWholeBook(photograph, book.shape))
+    if (!book.IsSupported() || !IsWholeBook(photograph, book.shape, book.clearness))
         return false;
     return IsWide(book.shape) || (!book.hasSpine && IsSingleSheet(photograph, book.shape));
 }

@@ -23,6 +23,8 @@ namespace pagecam
 namespace
 {
 
+constexpr double flat = 1000; // the stiffness of a book that hardly bends
+
 // What lies far from where it is expected is believed less.
 double Belief(double offset, double spread)
 {
@@ -91,12 +93,11 @@ cv::Mat FindRegion(const cv::Mat &likeliness)
     return area < leastShare * static_cast<double>(region.total()) ? cv::Mat() : region;
 }
 
-// Lays a flat book into a region.
-BookShape FitToRegion(const cv::Mat &region)
+// Lays the shape into a region: first as a flat book, so that dents in the region don't bend it.
+BookShape FitToRegion(const cv::Mat &region, double stiffness)
 {
-    constexpr double flat = 1000;
     BookFit fit(LaidInto(MinAreaRect(LargestContour(region)), region.size()), region.size());
-    for (const double reach : {0.15, 0.06}) {
+    for (const auto &[reach, stiff] : {std::pair(0.15, flat), std::pair(0.06, stiffness)}) {
         const int pixels = cvRound(region.cols * reach);
         for (int round = 0; round < 8; round++) {
             for (const RimPlace &place : fit.Outline()) {
@@ -104,19 +105,30 @@ BookShape FitToRegion(const cv::Mat &region)
                 if (FindRim(region, place, pixels, outwards))
                     fit.PullRim(place, outwards, Belief(outwards, pixels / 4.0));
             }
-            fit.Step(flat);
+            fit.Step(stiff);
         }
     }
     return fit.Shape();
 }
 
+// Most paper is brighter than what lies behind it; a photograph with a white margin is darker.
 void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
 {
-    constexpr double stays = 0.2; // where no edge is seen
+    constexpr double stays = 0.2;             // where no edge is seen
+    constexpr double least = 8, rising = 0.3; // gray levels; what a step up counts
     for (const RimPlace &place : fit.Outline()) {
-        const SurfaceSteps::Step edge = steps.FindHighest(place.at, place.outwards, reach);
-        fit.PullRim(place, edge.offset,
-                    edge.height > 0 ? Belief(edge.offset, std::max(1.0, reach / 4.0)) : stays);
+        double highest = least, outwards = 0;
+        for (int offset = -reach; offset <= reach; offset++) {
+            const cv::Point2d at = place.at + place.outwards * offset;
+            const double height = std::max<double>(steps.FallAt(at, place.outwards),
+                                                   rising * steps.HeightAt(at, place.outwards));
+            if (height > highest) {
+                highest = height;
+                outwards = offset;
+            }
+        }
+        fit.PullRim(place, outwards,
+                    highest > least ? Belief(outwards, std::max(1.0, reach / 4.0)) : stays);
     }
 }
 
@@ -174,18 +186,19 @@ double Agreement(const BookShape &shape, const cv::Mat &likeliness)
 }
 
 // Where desk and paper have the same colours, these mislead; where a band is printed up to the
-// page's edge, they help. The better outline tells which.
+// page's edge, they help. Pages bend, but so do regions with dents. The better outline tells.
 FoundBook FindOutline(const cv::Mat &small)
 {
     const cv::Mat mapped = PageMap(small).Likeliness(small.size());
     FoundBook best;
+    constexpr double clear = 1.7;
     double mostSpeaks = -1;
-    for (const double doubt : {0.0, 1.5}) {
+    for (const auto &[doubt, stiffness] : {std::pair(0.0, 1.0), std::pair(1.5, flat)}) {
         const cv::Mat likeliness = SharpenByColours(mapped, small, doubt);
         const cv::Mat region = FindRegion(likeliness);
         if (region.empty())
             continue;
-        BookFit fit(FitToRegion(region), small.size());
+        BookFit fit(FitToRegion(region, stiffness), small.size());
         FitToSides(fit, small, mapped, likeliness);
         const FoundBook book = Judge(fit, small);
         const double speaks = book.clearness + Agreement(book.shape, likeliness);
@@ -193,6 +206,8 @@ FoundBook FindOutline(const cv::Mat &small)
             mostSpeaks = speaks;
             best = book;
         }
+        if (speaks >= clear)
+            break;
     }
     return best;
 }
@@ -238,7 +253,7 @@ void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book
 FoundBook FindBook(const cv::Mat &photograph)
 {
     constexpr double scale = 0.2;
-    constexpr int fewestPixels = 60, rounds = 2;
+    constexpr int fewestPixels = 60, rounds = 3;
     const cv::Mat small = Shrink(photograph, scale);
     FoundBook book;
     if (std::min(small.cols, small.rows) < fewestPixels)

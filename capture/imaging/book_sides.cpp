@@ -2,6 +2,7 @@
 
 #include "capture/imaging/book_choice.h"
 #include "capture/imaging/book_colours.h"
+#include "capture/imaging/picture_tools.h"
 #include "capture/imaging/surface_steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -224,6 +225,15 @@ Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
     return outermost;
 }
 
+// The colours as if they were fully lit.
+cv::Mat TintOf(const cv::Mat &picture)
+{
+    cv::Mat light, tint;
+    cv::cvtColor(cv::max(BrightestChannel(picture), 16), light, cv::COLOR_GRAY2BGR);
+    cv::divide(picture, light, tint, 255);
+    return tint;
+}
+
 } // namespace
 
 std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small)
@@ -268,6 +278,9 @@ void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
     const int reach = cvRound(farthest * small.cols);
     const SurfaceSteps steps(small, band);
     const int clear = ClearOnDesk(steps, mapped);
+    const SurfaceSteps tints(TintOf(small), band);
+    const int tinted = ClearOnDesk(tints, mapped);
+    const double coverWidth = 0.018 * small.cols;
     const cv::Mat foreignColours = FindForeignColours(mapped, small);
     const cv::Mat evenAcross = FindEvenStrips(mapped, small, {1, 0}),
                   evenDown = FindEvenStrips(mapped, small, {0, 1});
@@ -289,6 +302,11 @@ void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
             return cv::Rect2d({}, cv::Size2d(small.size())).contains(at) &&
                    (endsEvenly || steps.FallAt(at, way) >= clear);
         });
+        // A shadow has the desk's tint. What is narrow may be the cover.
+        Distances others = measure(
+            [&](cv::Point2d at, cv::Point2d way) { return tints.HeightAt(at, way) >= tinted; });
+        others.colRange(0, reach + cvRound(coverWidth)).setTo(0);
+        signs.edges = cv::max(signs.edges, others);
         cv::dilate(signs.edges, signs.edges, cv::Mat::ones(1, 5, CV_8U));
         signs.likely = look(mapped);
         signs.foreign = cv::max(look(foreignColours), look(even));

@@ -231,6 +231,22 @@ TEST(BookTest, ABookThatIsCutOffOrLiesOnItsSideStaysAPhotograph)
     }
 }
 
+// Such a photograph looks like the desk beside a single sheet.
+TEST(BookTest, ADarkPhotographOnADarkDeskIsAPage)
+{
+    SpreadSettings settings = Lying(3);
+    settings.desk = 30;
+    for (const int brightest : {70, 80, 150}) {
+        cv::Mat leaves(100, 70, CV_8UC3), photograph;
+        cv::RNG(7).fill(leaves, cv::RNG::UNIFORM, 0, brightest);
+        cv::resize(leaves, photograph, {1400, 2000}, 0, 0, cv::INTER_CUBIC);
+        std::vector<cv::Mat> pages;
+        CDewarpImage().DewarpImage(PhotographSpread(Print(1, false), photograph, settings), pages,
+                                   20, false, false);
+        EXPECT_NE(pages.size(), 1u) << brightest;
+    }
+}
+
 TEST(BookTest, TheMarginIsTrimmedOffBothSides)
 {
     const cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), Lying(3));
