@@ -90,13 +90,16 @@ int SidesSeen(const std::vector<cv::Point> &page, cv::Size photograph)
 bool ArePrinted(const cv::Mat &source, const std::vector<cv::RotatedRect> &pages,
                 const PageMap &map, const SearchSettings &settings)
 {
-    constexpr double certain = 0.8; // print and cloths can look alike
+    constexpr double certain = 0.85; // print and cloths can look alike
     constexpr double onFullPage = 0.8, mostOnPaper = 0.1, mostOnDesk = 0.01;
     constexpr double deepestBand = 0.25; // of the photograph
     std::vector<cv::Point> outline = GetRotatedRectCorners(pages.front());
     const double writing = WritingAround(source, pages);
-    if (ShowsCorner(outline, source.size()) || SidesSeen(outline, source.size()) > 1)
-        return writing > (Agreement(map, pages.front()) < certain ? mostOnPaper : onFullPage);
+    const bool isCertain = Agreement(map, pages.front()) >= certain;
+    if (ShowsCorner(outline, source.size()))
+        return writing > (isCertain ? onFullPage : mostOnPaper);
+    if (SidesSeen(outline, source.size()) > 1)
+        return writing > onFullPage || !isCertain;
     if (writing > mostOnDesk ||
         cv::contourArea(outline) > (1 - deepestBand) * static_cast<double>(source.total()))
         return true;
