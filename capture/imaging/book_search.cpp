@@ -191,7 +191,7 @@ FoundBook FindOutline(const cv::Mat &small)
 {
     const cv::Mat mapped = PageMap(small).Likeliness(small.size());
     FoundBook best;
-    constexpr double clear = 1.7;
+    constexpr double clear = 1.7; // nothing better is to be expected
     double mostSpeaks = -1;
     for (const auto &[doubt, stiffness] : {std::pair(0.0, 1.0), std::pair(1.5, flat)}) {
         const cv::Mat likeliness = SharpenByColours(mapped, small, doubt);

@@ -19,7 +19,7 @@ struct SideEdge
     double change = 0;    // of colour that is the same all along, in gray levels
 
     // A white page on a white desk ends in a faint edge that is the same all along.
-    bool IsSeen() const { return clearness >= 0.6 || change >= 7; }
+    bool IsSeen() const { return clearness >= 0.6 || change >= 10; }
 };
 std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small);
 
