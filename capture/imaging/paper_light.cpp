@@ -4,6 +4,7 @@
 #include "capture/imaging/lit_sheet.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/shadow_rims.h"
+#include "capture/imaging/straight_shadows.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -70,19 +71,31 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
 {
     const cv::Mat value = BrightestChannel(picture);
     const int columns = std::clamp(gridWidth, 1, std::max(1, value.cols / minCellSide));
-    const PageCells page = MeasureCells(value, picture, columns);
+    const PageCells measured = MeasureCells(value, picture, columns);
+    const std::vector<StraightShadow> shadows = FindStraightShadows(measured);
+    const PageCells page = shadows.empty() ? measured : WithoutShadows(measured, shadows);
+    const cv::Size grid = page.brightness.size();
     const cv::Mat sheet = FindLitSheet(page);
     PaperLight light;
     light.colour = MeanColour(page.tint, sheet);
-    if (!IsPaper(page, sheet, light.colour, minPaperMean))
-        return {};
+    if (!IsPaper(page, sheet, light.colour, minPaperMean)) {
+        if (!shadows.empty()) {
+            light = {cv::Mat(value.size(), CV_8U, cv::Scalar(255)),
+                     cv::Mat(value.size(), CV_8U, cv::Scalar(255)), cv::Vec3b::all(255), false};
+            CastShadows(shadows, value, grid, light.brightness);
+        }
+        return light;
+    }
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints
         cv::resize(FitLight(page, sheet), light.brightness, value.size());
+        CastShadows(shadows, value, grid, light.brightness);
         return light;
     }
-    const PrintLight cells = SpreadLight(page, sheet);
+    PrintLight cells = SpreadLight(page, sheet);
     cv::resize(cells.light, light.brightness, value.size());
+    CastShadows(shadows, cells.light);
+    CastShadows(shadows, value, grid, light.brightness);
     FollowShadowRims(value, cells.light, cells.ground, light.brightness);
     return light;
 }
