@@ -27,7 +27,7 @@ class PictureRim
 {
 public:
     PictureRim(const StraightShadow &shadow, const cv::Mat &value, cv::Size cells);
-    void DarkenRow(int y, uchar *light, int columns) const;
+    void DarkenRow(int y, std::vector<float> &light) const;
 
 private:
     using Profile = std::array<float, 2 * reach + 1>; // from the dark to the light
@@ -130,19 +130,19 @@ void PictureRim::MeasureShifts(const cv::Mat &value)
     }
 }
 
-void PictureRim::DarkenRow(int y, uchar *light, int columns) const
+void PictureRim::DarkenRow(int y, std::vector<float> &light) const
 {
     float distance = 0.5f * m_toLight.x + (y + 0.5f) * m_toLight.y - m_rim;
-    for (int x = 0; x < columns; x++, distance += m_toLight.x) {
+    for (size_t x = 0; x < light.size(); x++, distance += m_toLight.x) {
         if (distance >= 2 * reach)
             continue;
-        float share = m_light;
-        if (distance > -2 * reach) {
-            const float shift = ShiftAt((x + 0.5f) * m_along.x + (y + 0.5f) * m_along.y);
-            const int place = cvRound(distance - shift) + reach;
-            share = m_profile[static_cast<size_t>(std::clamp(place, 0, 2 * reach))];
+        if (distance <= -2 * reach) {
+            light[x] *= m_light;
+            continue;
         }
-        light[x] = static_cast<uchar>(light[x] * share + 0.5f);
+        const float shift = ShiftAt((x + 0.5f) * m_along.x + (y + 0.5f) * m_along.y);
+        const int place = cvRound(distance - shift) + reach;
+        light[x] *= m_profile[static_cast<size_t>(std::clamp(place, 0, 2 * reach))];
     }
 }
 
@@ -151,11 +151,20 @@ void PictureRim::DarkenRow(int y, uchar *light, int columns) const
 void CastShadows(const std::vector<StraightShadow> &shadows, const cv::Mat &value, cv::Size cells,
                  cv::Mat &light)
 {
-    for (const StraightShadow &shadow : shadows) {
-        const PictureRim rim(shadow, value, cells);
-        for (int y = 0; y < light.rows; y++)
-            rim.DarkenRow(y, light.ptr(y), light.cols);
+    if (shadows.empty())
+        return;
+    std::vector<PictureRim> rims;
+    for (const StraightShadow &shadow : shadows)
+        rims.emplace_back(shadow, value, cells);
+    const float most = MostLight(shadows, cells);
+    std::vector<float> left(static_cast<size_t>(light.cols));
+    for (int y = 0; y < light.rows; y++) {
+        std::fill(left.begin(), left.end(), 1 / most);
+        for (const PictureRim &rim : rims)
+            rim.DarkenRow(y, left);
+        uchar *row = light.ptr(y);
+        for (size_t x = 0; x < left.size(); x++)
+            row[x] = static_cast<uchar>(std::min(row[x] * left[x] + 0.5f, 255.0f));
     }
-    if (!shadows.empty())
-        ShowStep("light with straight shadows", light);
+    ShowStep("light with straight shadows", light);
 }

@@ -222,6 +222,18 @@ float LightBehind(const Sides &sides)
     return light <= brightest && light >= darkest && same >= sameColour * count ? light : 1;
 }
 
+// The share that all shadows together leave in every cell.
+cv::Mat LightLeft(const std::vector<StraightShadow> &shadows, cv::Size cells)
+{
+    cv::Mat left(cells, CV_32F, cv::Scalar(1));
+    for (const StraightShadow &shadow : shadows)
+        for (int y = 0; y < cells.height; y++)
+            for (int x = 0; x < cells.width; x++)
+                if (shadow.DistanceTo({x, y}) < 0)
+                    left.at<float>(y, x) *= shadow.light;
+    return left;
+}
+
 } // namespace
 
 std::vector<StraightShadow> FindStraightShadows(const PageCells &page)
@@ -249,38 +261,42 @@ std::vector<StraightShadow> FindStraightShadows(const PageCells &page)
     return shadows;
 }
 
+float MostLight(const std::vector<StraightShadow> &shadows, cv::Size cells)
+{
+    double most;
+    cv::minMaxLoc(LightLeft(shadows, cells), nullptr, &most);
+    return static_cast<float>(most);
+}
+
 PageCells WithoutShadows(const PageCells &page, const std::vector<StraightShadow> &shadows)
 {
-    PageCells lit = page;
-    const cv::Rect inside({}, page.brightness.size());
-    for (const StraightShadow &shadow : shadows) {
-        const cv::Mat before = lit.brightness;
-        lit.brightness = before.clone();
-        for (int y = 0; y < inside.height; y++)
-            for (int x = 0; x < inside.width; x++) {
-                const cv::Point2f cell{cv::Point(x, y)};
-                const float distance = cell.dot(shadow.toLight) - shadow.rim;
-                if (distance >= sharpRim)
+    const cv::Size cells = page.brightness.size();
+    const cv::Rect inside({}, cells);
+    cv::Mat lit, before;
+    cv::divide(page.brightness, LightLeft(shadows, cells), lit, MostLight(shadows, cells), CV_32F);
+    for (const StraightShadow &shadow : shadows) { // within the rims: like the cells beside them
+        lit.copyTo(before);
+        for (int y = 0; y < cells.height; y++)
+            for (int x = 0; x < cells.width; x++) {
+                const float distance = shadow.DistanceTo({x, y});
+                if (std::abs(distance) >= sharpRim)
                     continue;
-                // Within the rim: like the cells beside it.
-                const float way = distance > 0 ? sharpRim - distance : -sharpRim - distance;
-                cv::Point beside = cell + shadow.toLight * (distance > -sharpRim ? way : 0);
-                if (!inside.contains(beside))
-                    beside = {x, y};
-                lit.brightness.at<uchar>(y, x) = cv::saturate_cast<uchar>(
-                    before.at<uchar>(beside) / (distance > 0 ? 1 : shadow.light));
+                const float way = (distance > 0 ? sharpRim : -sharpRim) - distance;
+                const cv::Point beside = cv::Point2f(cv::Point(x, y)) + shadow.toLight * way;
+                if (inside.contains(beside))
+                    lit.at<float>(y, x) = before.at<float>(beside);
             }
     }
-    ShowStep("without straight shadows", lit.brightness);
-    return lit;
+    PageCells result = page;
+    result.brightness = cv::Mat(); // the caller keeps its own
+    lit.convertTo(result.brightness, CV_8U);
+    ShowStep("without straight shadows", result.brightness);
+    return result;
 }
 
 void CastShadows(const std::vector<StraightShadow> &shadows, cv::Mat &cells)
 {
-    for (const StraightShadow &shadow : shadows)
-        for (int y = 0; y < cells.rows; y++)
-            for (int x = 0; x < cells.cols; x++)
-                if (cv::Point2f(cv::Point(x, y)).dot(shadow.toLight) < shadow.rim)
-                    cells.at<uchar>(y, x) =
-                        cv::saturate_cast<uchar>(cells.at<uchar>(y, x) * shadow.light);
+    if (!shadows.empty())
+        cv::multiply(cells, LightLeft(shadows, cells.size()), cells,
+                     1 / MostLight(shadows, cells.size()), CV_8U);
 }

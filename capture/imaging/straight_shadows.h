@@ -10,9 +10,15 @@ struct StraightShadow
     cv::Point2f toLight; // across the rim, of length 1
     float rim;           // how far that way it lies, in cells
     float light;         // the share that is left in the shadow
+
+    float DistanceTo(const cv::Point &cell) const { return cv::Point2f(cell).dot(toLight) - rim; }
 };
 
 std::vector<StraightShadow> FindStraightShadows(const PageCells &page);
+
+// The share of the light that they leave on the brightest part of the page. It counts as full
+// light: what lies between two rims may be the shadow of an arm.
+float MostLight(const std::vector<StraightShadow> &shadows, cv::Size cells);
 
 // The page as if those shadows did not lie on it.
 PageCells WithoutShadows(const PageCells &page, const std::vector<StraightShadow> &shadows);
