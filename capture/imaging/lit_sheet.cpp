@@ -48,7 +48,7 @@ cv::Mat FindEdgesWithin(const PageCells &page, const Region &region)
 // Straight edges that meet at a corner and have nothing outside.
 std::vector<cv::Rect> FindBoxes(const cv::Mat &edges)
 {
-    constexpr int shortest = 8, gap = 3, frame = 5; // cells
+    constexpr int shortest = 8, gap = 3, frame = 3; // cells
     constexpr double onOutline = 0.7;
     cv::Mat level, upright, joined;
     cv::morphologyEx(edges, level, cv::MORPH_OPEN, cv::Mat::ones(1, shortest, CV_8U));
