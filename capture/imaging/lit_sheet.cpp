@@ -91,6 +91,8 @@ bool LiesOn(const PageCells &page, const Region &box, const Region &paper)
 {
     constexpr float brightest = 0.97f;
     constexpr double even = 0.9;
+    if (cv::boundingRect(box).area() > cv::boundingRect(paper).area())
+        return false;
     cv::Mat sheet = cv::Mat::zeros(page.brightness.size(), CV_8U);
     AddRegion(paper, sheet);
     const Rim rim = FindRim(page, box, sheet, sharpRim);

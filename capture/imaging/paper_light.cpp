@@ -38,6 +38,35 @@ bool LiesAroundPrint(const cv::Mat &sheet)
                most * 2 * (sheet.rows + sheet.cols);
 }
 
+double ShareOfSteps(const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr int apart = 2; // cells
+    constexpr double clearStep = 0.08;
+    const auto isStep = [&](const cv::Point &from, const cv::Point &to) {
+        const int before = page.brightness.at<uchar>(from), after = page.brightness.at<uchar>(to);
+        return sheet.at<uchar>(to) && std::abs(after - before) > clearStep * before;
+    };
+    int steps = 0;
+    for (int y = 0; y + apart < sheet.rows; y++)
+        for (int x = 0; x + apart < sheet.cols; x++)
+            steps += sheet.at<uchar>(y, x) &&
+                     (isStep({x, y}, {x + apart, y}) || isStep({x, y}, {x, y + apart}));
+    return static_cast<double>(steps) / std::max(cv::countNonZero(sheet), 1);
+}
+
+// The light parts of a photograph without colours have ragged edges and are full of steps. Shadows
+// put steps on paper too, and tables cut it into strips, but seldom both.
+bool IsRagged(const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr int wide = 9; // cells
+    constexpr double most = 0.008;
+    cv::Mat compact;
+    cv::morphologyEx(sheet, compact, cv::MORPH_OPEN, cv::Mat::ones(wide, wide, CV_8U));
+    const double narrow =
+        1 - static_cast<double>(cv::countNonZero(compact)) / std::max(cv::countNonZero(sheet), 1);
+    return narrow * ShareOfSteps(page, sheet) > most;
+}
+
 // Photographs and covers have even parts too. But paper is written on, or else it is pale and lies
 // all around the print.
 bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colour, int minMean)
@@ -45,7 +74,7 @@ bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colou
     constexpr double fewest = 0.2, written = 0.04;
     constexpr int paleChannel = 128;
     const int cells = cv::countNonZero(sheet);
-    if (cells < fewest * static_cast<double>(sheet.total()))
+    if (cells < fewest * static_cast<double>(sheet.total()) || IsRagged(page, sheet))
         return false;
     const double mean = cv::mean(page.brightness, sheet)[0];
     if (cv::countNonZero(sheet & page.isWritten) > written * cells) // most may lie in a shadow
