@@ -164,13 +164,15 @@ bool IsTinted(const Rim &rim, float ratio)
     return ratio <= brightest && difference >= clear + inDark * std::max(palest - ratio, 0.0f);
 }
 
-// The part between a fold and the page's edges, or what lies in the shadow of a cupboard.
+// The part between a fold and the page's edges, or what lies in the shadow of a cupboard. The sky of
+// a photograph has a ragged end.
 bool IsPanel(const Region &region, cv::Size page)
 {
-    constexpr double narrowest = 0.28;
+    constexpr double narrowest = 0.28, filled = 0.7;
     const cv::Rect box = cv::boundingRect(region);
     return ReachesEdge(region, page) && box.width >= narrowest * page.width &&
-           box.height >= narrowest * page.height;
+           box.height >= narrowest * page.height &&
+           static_cast<double>(region.size()) >= filled * box.area();
 }
 
 // Headers are often darker than anything else that is written on.
@@ -213,7 +215,7 @@ bool IsSameInSameLight(const PageCells &page, const Region &region, const cv::Ma
 bool IsInOtherLight(const PageCells &page, const Region &region, const cv::Mat &sheet)
 {
     constexpr size_t shortest = 12, shortestFromEdge = 8; // there is little paper around a frame
-    constexpr float darkest = 0.2f, samePaper = 0.97f;
+    constexpr float darkest = 0.33f, samePaper = 0.97f;
     constexpr double even = 0.4, evenUnderTwoShadows = 0.2;
     const Rim rim = FindRim(page, region, sheet, sharpRim);
     const Rim::EvenPart part = rim.FindEvenPart();
@@ -234,7 +236,7 @@ std::vector<Region>::iterator FindBeyondBand(const PageCells &page, std::vector<
                                              const cv::Mat &sheet)
 {
     constexpr size_t shortest = 12;
-    constexpr float darkestShadow = 0.2f, sameLight = 0.88f;
+    constexpr float darkestShadow = 0.33f, sameLight = 0.88f;
     constexpr double largeShadow = 0.1, smallRow = 0.002;
     auto found = paper.end();
     float brightest = 0;

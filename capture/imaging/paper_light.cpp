@@ -67,6 +67,15 @@ bool IsRagged(const PageCells &page, const cv::Mat &sheet)
     return narrow * ShareOfSteps(page, sheet) > most;
 }
 
+// Lamps and age tint all paper a little. What has more colour is paper only when it lies around the
+// print: a pale panel keeps its colour.
+cv::Vec3b PaperColour(const cv::Vec3b &colour, const cv::Mat &sheet)
+{
+    constexpr int slightTint = 225;
+    const bool isSlight = *std::min_element(colour.val, colour.val + 3) >= slightTint;
+    return isSlight || LiesAroundPrint(sheet) ? colour : cv::Vec3b::all(255);
+}
+
 // Photographs and covers have even parts too. But paper is written on, or else it is pale and lies
 // all around the print.
 bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colour, int minMean)
@@ -115,6 +124,7 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
         }
         return light;
     }
+    light.colour = PaperColour(light.colour, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints
         cv::resize(FitLight(page, sheet), light.brightness, value.size());
