@@ -55,16 +55,20 @@ double ShareOfSteps(const PageCells &page, const cv::Mat &sheet)
 }
 
 // The light parts of a photograph without colours have ragged edges and are full of steps. Shadows
-// put steps on paper too, and tables cut it into strips, but seldom both.
+// put steps on paper too, but what print leaves of that is wide, or long and straight.
 bool IsRagged(const PageCells &page, const cv::Mat &sheet)
 {
-    constexpr int wide = 9; // cells
-    constexpr double most = 0.008;
-    cv::Mat compact;
-    cv::morphologyEx(sheet, compact, cv::MORPH_OPEN, cv::Mat::ones(wide, wide, CV_8U));
-    const double narrow =
-        1 - static_cast<double>(cv::countNonZero(compact)) / std::max(cv::countNonZero(sheet), 1);
-    return narrow * ShareOfSteps(page, sheet) > most;
+    constexpr int wide = 9, narrow = 3, straight = 25; // cells
+    constexpr double most = 0.01;
+    cv::Mat smooth = cv::Mat::zeros(sheet.size(), CV_8U), part;
+    for (const cv::Size &shape :
+         {cv::Size(wide, wide), cv::Size(straight, narrow), cv::Size(narrow, straight)}) {
+        cv::morphologyEx(sheet, part, cv::MORPH_OPEN, cv::Mat::ones(shape, CV_8U));
+        smooth |= part;
+    }
+    const double ragged =
+        1 - static_cast<double>(cv::countNonZero(smooth)) / std::max(cv::countNonZero(sheet), 1);
+    return ragged * ShareOfSteps(page, sheet) > most;
 }
 
 // Lamps and age tint all paper a little. What has more colour is paper only when it lies around the
