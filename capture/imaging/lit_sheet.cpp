@@ -164,15 +164,13 @@ bool IsTinted(const Rim &rim, float ratio)
     return ratio <= brightest && difference >= clear + inDark * std::max(palest - ratio, 0.0f);
 }
 
-// The part between a fold and the page's edges, or what lies in the shadow of a cupboard. The sky of
-// a photograph has a ragged end.
+// The part between a fold and the page's edges, or what lies in the shadow of a cupboard.
 bool IsPanel(const Region &region, cv::Size page)
 {
-    constexpr double narrowest = 0.28, filled = 0.7;
+    constexpr double narrowest = 0.28;
     const cv::Rect box = cv::boundingRect(region);
     return ReachesEdge(region, page) && box.width >= narrowest * page.width &&
-           box.height >= narrowest * page.height &&
-           static_cast<double>(region.size()) >= filled * box.area();
+           box.height >= narrowest * page.height;
 }
 
 // Headers are often darker than anything else that is written on.
