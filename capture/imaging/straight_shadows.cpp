@@ -234,6 +234,22 @@ cv::Mat LightLeft(const std::vector<StraightShadow> &shadows, cv::Size cells)
     return left;
 }
 
+cv::Mat LightUp(const PageCells &page, const std::vector<StraightShadow> &shadows)
+{
+    const cv::Size cells = page.brightness.size();
+    cv::Mat lit;
+    cv::divide(page.brightness, LightLeft(shadows, cells), lit, MostLight(shadows, cells), CV_32F);
+    return lit;
+}
+
+// Behind the end of an arm's shadow the page would become brighter than white.
+bool CanLieOn(const PageCells &page, const std::vector<StraightShadow> &shadows)
+{
+    constexpr double tooBright = 270, most = 0.02;
+    return cv::countNonZero(LightUp(page, shadows) > tooBright) <=
+           most * static_cast<double>(page.brightness.total());
+}
+
 } // namespace
 
 std::vector<StraightShadow> FindStraightShadows(const PageCells &page)
@@ -258,6 +274,8 @@ std::vector<StraightShadow> FindStraightShadows(const PageCells &page)
                                    }),
                     edges.end());
     }
+    while (!shadows.empty() && !CanLieOn(page, shadows))
+        shadows.pop_back();
     return shadows;
 }
 
@@ -272,8 +290,7 @@ PageCells WithoutShadows(const PageCells &page, const std::vector<StraightShadow
 {
     const cv::Size cells = page.brightness.size();
     const cv::Rect inside({}, cells);
-    cv::Mat lit, before;
-    cv::divide(page.brightness, LightLeft(shadows, cells), lit, MostLight(shadows, cells), CV_32F);
+    cv::Mat lit = LightUp(page, shadows), before;
     for (const StraightShadow &shadow : shadows) { // within the rims: like the cells beside them
         lit.copyTo(before);
         for (int y = 0; y < cells.height; y++)
