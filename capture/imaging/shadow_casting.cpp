@@ -132,16 +132,20 @@ void PictureRim::MeasureShifts(const cv::Mat &value)
 
 void PictureRim::DarkenRow(int y, std::vector<float> &light) const
 {
-    float distance = 0.5f * m_toLight.x + (y + 0.5f) * m_toLight.y - m_rim;
-    for (size_t x = 0; x < light.size(); x++, distance += m_toLight.x) {
-        if (distance >= 2 * reach)
-            continue;
-        if (distance <= -2 * reach) {
-            light[x] *= m_light;
-            continue;
-        }
+    const auto columns = static_cast<float>(light.size());
+    const float first = 0.5f * m_toLight.x + (y + 0.5f) * m_toLight.y - m_rim;
+    const auto columnAt = [&](float distance) { // a shadow never lies along the page
+        return std::clamp((distance - first) / m_toLight.x, 0.0f, columns);
+    };
+    const auto darkEnd = static_cast<size_t>(columnAt(-2 * reach));
+    const auto litEnd = static_cast<size_t>(columnAt(2 * reach));
+    const size_t from = m_toLight.x > 0 ? 0 : darkEnd,
+                 to = m_toLight.x > 0 ? darkEnd : light.size();
+    for (size_t x = from; x < to; x++)
+        light[x] *= m_light;
+    for (size_t x = std::min(darkEnd, litEnd); x < std::max(darkEnd, litEnd); x++) {
         const float shift = ShiftAt((x + 0.5f) * m_along.x + (y + 0.5f) * m_along.y);
-        const int place = cvRound(distance - shift) + reach;
+        const int place = cvRound(first + x * m_toLight.x - shift) + reach;
         light[x] *= m_profile[static_cast<size_t>(std::clamp(place, 0, 2 * reach))];
     }
 }
@@ -162,9 +166,8 @@ void CastShadows(const std::vector<StraightShadow> &shadows, const cv::Mat &valu
         std::fill(left.begin(), left.end(), 1 / most);
         for (const PictureRim &rim : rims)
             rim.DarkenRow(y, left);
-        uchar *row = light.ptr(y);
-        for (size_t x = 0; x < left.size(); x++)
-            row[x] = static_cast<uchar>(std::min(row[x] * left[x] + 0.5f, 255.0f));
+        cv::Mat row = light.row(y);
+        cv::multiply(row, cv::Mat(1, light.cols, CV_32F, left.data()), row, 1, CV_8U);
     }
     ShowStep("light with straight shadows", light);
 }
