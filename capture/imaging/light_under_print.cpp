@@ -56,7 +56,7 @@ std::pair<float, float> LightAlong(const PageCells &page, const Rim &rim)
 
 bool IsPanel(const Region &region, const PageCells &page)
 {
-    constexpr double smallest = 0.01; // of the page
+    constexpr double smallest = 0.08; // of the page: pictures are seldom that even
     return static_cast<double>(region.size()) > smallest * static_cast<double>(page.tint.total());
 }
 
