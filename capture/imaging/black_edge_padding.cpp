@@ -153,11 +153,12 @@ private:
         return colours;
     }
 
-    // Print goes on in its own colour.
+    // Print goes on in its own colour, and so does a dark cover.
     cv::Vec3b Repainted(const cv::Vec3b &sheet) const
     {
         constexpr double darkestPaper = 0.85;
-        bool isPaper = true;
+        constexpr int darkCover = 100;
+        bool isPaper = m_darkest > darkCover;
         for (int i = 0; i < 3; i++)
             isPaper &= sheet[i] >= darkestPaper * m_paper[i];
         if (m_keepsColour || !isPaper)

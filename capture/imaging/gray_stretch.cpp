@@ -17,13 +17,13 @@ constexpr int minLight = 30; // darker estimates would only raise noise
 // The brightness of every pixel once its paper is white, by light and by brightness.
 using GainTable = std::array<std::array<uchar, 256>, 256>;
 
-GainTable MakeGains(int whiteLevel)
+GainTable MakeGains(int full)
 {
     GainTable gains;
     for (int light = 0; light < 256; light++)
         for (int value = 0; value < 256; value++)
-            gains[light][value] = static_cast<uchar>(
-                std::clamp(value * (whiteLevel + 10) / std::max(light, minLight), 0, 255));
+            gains[light][value] =
+                static_cast<uchar>(std::clamp(value * full / std::max(light, minLight), 0, 255));
     return gains;
 }
 
@@ -124,12 +124,12 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
         return false;
     constexpr int noise = 20;
     const bool isDocument = pageType == ePageDocument;
-    const GainTable gains = MakeGains(whiteLevel);
+    const GainTable gains = MakeGains(light.isPaper ? whiteLevel + 10 : 255);
     if (source.channels() == 1)
         destination = StretchGray(source, light, gains);
     else
-        destination = StretchColour(
-            source, light, gains,
-            {WhiteBalance(light.colour, isDocument), isDocument ? whiteLevel - noise : 256});
+        destination = StretchColour(source, light, gains,
+                                    {WhiteBalance(light.colour, isDocument),
+                                     isDocument && light.isPaper ? whiteLevel - noise : 256});
     return true;
 }

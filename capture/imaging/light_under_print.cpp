@@ -54,34 +54,98 @@ std::pair<float, float> LightAlong(const PageCells &page, const Rim &rim)
     return {darkest, brightest};
 }
 
+bool IsPanel(const Region &region, const PageCells &page)
+{
+    constexpr double smallest = 0.08; // of the page: pictures are seldom that even
+    return static_cast<double>(region.size()) > smallest * static_cast<double>(page.tint.total());
+}
+
+// What is darker there, but of the same colour, lies in a shadow. Of gray nobody knows.
+bool HasStrongColour(const PageCells &page, const Region &region)
+{
+    constexpr int strong = 200; // of 255
+    cv::Vec3i sum;
+    for (const cv::Point &cell : region)
+        sum += page.tint.at<cv::Vec3b>(cell);
+    return *std::min_element(sum.val, sum.val + 3) < strong * static_cast<int>(region.size());
+}
+
 // Even print under a shadow is darker by as much as the paper beside it.
+class PrintUnderShadows
+{
+public:
+    PrintUnderShadows(const PageCells &page, const cv::Mat &sheet, PrintLight &found)
+        : m_page(page), m_known(sheet.clone()), m_near(found.light, sheet == 0), m_found(found)
+    {
+        m_page.brightness = page.brightness.clone(); // where known: of the paper
+    }
+    // False for pictures, and for what lies beside nothing known.
+    bool Follow(const Region &region);
+    void AddKnown(const Region &region);
+
+private:
+    PageCells m_page;
+    cv::Mat m_known;
+    const NearLight m_near;
+    PrintLight &m_found;
+};
+
+bool PrintUnderShadows::Follow(const Region &region)
+{
+    constexpr double even = 0.5, evenGround = 0.9;
+    constexpr float darkestShadow = 0.4f;
+    const bool isSmall = std::all_of(region.begin(), region.end(), [this](const cv::Point &cell) {
+        return m_near.IsKnown(cell);
+    });
+    const Rim rim = FindRim(m_page, region, m_known, sharpRim);
+    const Rim::EvenPart part = rim.FindEvenPart();
+    if (part.ratio <= 0 ||
+        static_cast<double>(part.cells.size()) <
+            (isSmall ? even : evenGround) * static_cast<double>(rim.cells.size()) ||
+        (!isSmall && !EndsAtBox(region, part.cells)))
+        return false;
+    auto [darkest, brightest] = LightAlong(m_page, rim);
+    if (IsPanel(region, m_page) && HasStrongColour(m_page, region))
+        darkest *= darkestShadow;
+    for (const cv::Point &cell : region) {
+        const bool isNear = m_near.IsKnown(cell);
+        const float light =
+            std::clamp<float>(m_page.brightness.at<uchar>(cell) / part.ratio,
+                              isNear ? m_near.darkest.at<uchar>(cell) : darkest,
+                              isNear ? m_near.brightest.at<uchar>(cell) : brightest);
+        m_found.light.at<uchar>(cell) = cv::saturate_cast<uchar>(light);
+        m_found.ground.at<uchar>(cell) = cv::saturate_cast<uchar>(part.ratio * 255);
+    }
+    return true;
+}
+
+// Its light is known from now on, as that of bare paper.
+void PrintUnderShadows::AddKnown(const Region &region)
+{
+    for (const cv::Point &cell : region)
+        m_page.brightness.at<uchar>(cell) = m_found.light.at<uchar>(cell);
+    AddRegion(region, m_known);
+}
+
+// Panels may lie beside other panels only.
 void FollowRimsAcrossPrint(const PageCells &page, const cv::Mat &sheet, PrintLight &found)
 {
     constexpr size_t fewestCells = 8;
-    constexpr double even = 0.5, evenGround = 0.9;
-    const cv::Mat isPrint = sheet == 0;
-    const NearLight near(found.light, isPrint);
-    for (const Region &region : FindRegions(page, isPrint, fewestCells)) {
-        const bool isSmall =
-            std::all_of(region.begin(), region.end(),
-                        [&near](const cv::Point &cell) { return near.IsKnown(cell); });
-        const Rim rim = FindRim(page, region, sheet, sharpRim);
-        const Rim::EvenPart part = rim.FindEvenPart();
-        if (part.ratio <= 0 ||
-            static_cast<double>(part.cells.size()) <
-                (isSmall ? even : evenGround) * static_cast<double>(rim.cells.size()))
-            continue;
-        if (!isSmall && !EndsAtBox(region, part.cells)) // a picture
-            continue;
-        const auto [darkest, brightest] = LightAlong(page, rim);
-        for (const cv::Point &cell : region) {
-            const bool isNear = near.IsKnown(cell);
-            found.light.at<uchar>(cell) = cv::saturate_cast<uchar>(
-                std::clamp<float>(page.brightness.at<uchar>(cell) / part.ratio,
-                                  isNear ? near.darkest.at<uchar>(cell) : darkest,
-                                  isNear ? near.brightest.at<uchar>(cell) : brightest));
-            found.ground.at<uchar>(cell) = cv::saturate_cast<uchar>(part.ratio * 255);
-        }
+    PrintUnderShadows print(page, sheet, found);
+    std::vector<Region> known, left;
+    for (const Region &region : FindRegions(page, sheet == 0, fewestCells)) {
+        const bool isKnown = print.Follow(region);
+        if (IsPanel(region, page))
+            (isKnown ? known : left).push_back(region);
+    }
+    while (!known.empty() && !left.empty()) {
+        for (const Region &region : known)
+            print.AddKnown(region);
+        const auto followed =
+            std::stable_partition(left.begin(), left.end(),
+                                  [&print](const Region &region) { return !print.Follow(region); });
+        known.assign(followed, left.end());
+        left.erase(followed, left.end());
     }
 }
 

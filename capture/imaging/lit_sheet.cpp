@@ -48,7 +48,7 @@ cv::Mat FindEdgesWithin(const PageCells &page, const Region &region)
 // Straight edges that meet at a corner and have nothing outside.
 std::vector<cv::Rect> FindBoxes(const cv::Mat &edges)
 {
-    constexpr int shortest = 8, gap = 3, frame = 5; // cells
+    constexpr int shortest = 8, gap = 3, frame = 3; // cells
     constexpr double onOutline = 0.7;
     cv::Mat level, upright, joined;
     cv::morphologyEx(edges, level, cv::MORPH_OPEN, cv::Mat::ones(1, shortest, CV_8U));
@@ -91,6 +91,8 @@ bool LiesOn(const PageCells &page, const Region &box, const Region &paper)
 {
     constexpr float brightest = 0.97f;
     constexpr double even = 0.9;
+    if (cv::boundingRect(box).area() > cv::boundingRect(paper).area())
+        return false;
     cv::Mat sheet = cv::Mat::zeros(page.brightness.size(), CV_8U);
     AddRegion(paper, sheet);
     const Rim rim = FindRim(page, box, sheet, sharpRim);
@@ -211,7 +213,7 @@ bool IsSameInSameLight(const PageCells &page, const Region &region, const cv::Ma
 bool IsInOtherLight(const PageCells &page, const Region &region, const cv::Mat &sheet)
 {
     constexpr size_t shortest = 12, shortestFromEdge = 8; // there is little paper around a frame
-    constexpr float darkest = 0.2f, samePaper = 0.97f;
+    constexpr float darkest = 0.33f, samePaper = 0.97f;
     constexpr double even = 0.4, evenUnderTwoShadows = 0.2;
     const Rim rim = FindRim(page, region, sheet, sharpRim);
     const Rim::EvenPart part = rim.FindEvenPart();
@@ -232,7 +234,7 @@ std::vector<Region>::iterator FindBeyondBand(const PageCells &page, std::vector<
                                              const cv::Mat &sheet)
 {
     constexpr size_t shortest = 12;
-    constexpr float darkestShadow = 0.2f, sameLight = 0.88f;
+    constexpr float darkestShadow = 0.33f, sameLight = 0.88f;
     constexpr double largeShadow = 0.1, smallRow = 0.002;
     auto found = paper.end();
     float brightest = 0;

@@ -17,7 +17,7 @@ const std::array<cv::Point, 4> fourWays{{{1, 0}, {-1, 0}, {0, 1}, {0, -1}}};
 
 bool IsClose(uchar a, uchar b)
 {
-    constexpr float maxStep = 0.04f; // between neighbouring cells under a soft rim
+    constexpr float maxStep = 0.05f; // between neighbouring cells under a soft rim
     return std::abs(a - b) <= maxStep * static_cast<float>(b) + 1;
 }
 

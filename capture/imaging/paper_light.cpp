@@ -4,6 +4,7 @@
 #include "capture/imaging/lit_sheet.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/shadow_rims.h"
+#include "capture/imaging/straight_shadows.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -37,6 +38,48 @@ bool LiesAroundPrint(const cv::Mat &sheet)
                most * 2 * (sheet.rows + sheet.cols);
 }
 
+double ShareOfSteps(const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr int apart = 2; // cells
+    constexpr double clearStep = 0.08;
+    const auto isStep = [&](const cv::Point &from, const cv::Point &to) {
+        const int before = page.brightness.at<uchar>(from), after = page.brightness.at<uchar>(to);
+        return sheet.at<uchar>(to) && std::abs(after - before) > clearStep * before;
+    };
+    int steps = 0;
+    for (int y = 0; y + apart < sheet.rows; y++)
+        for (int x = 0; x + apart < sheet.cols; x++)
+            steps += sheet.at<uchar>(y, x) &&
+                     (isStep({x, y}, {x + apart, y}) || isStep({x, y}, {x, y + apart}));
+    return static_cast<double>(steps) / std::max(cv::countNonZero(sheet), 1);
+}
+
+// The light parts of a photograph without colours have ragged edges and are full of steps. Shadows
+// put steps on paper too, but what print leaves of that is wide, or long and straight.
+bool IsRagged(const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr int wide = 9, narrow = 3, straight = 25; // cells
+    constexpr double most = 0.01;
+    cv::Mat smooth = cv::Mat::zeros(sheet.size(), CV_8U), part;
+    for (const cv::Size &shape :
+         {cv::Size(wide, wide), cv::Size(straight, narrow), cv::Size(narrow, straight)}) {
+        cv::morphologyEx(sheet, part, cv::MORPH_OPEN, cv::Mat::ones(shape, CV_8U));
+        smooth |= part;
+    }
+    const double ragged =
+        1 - static_cast<double>(cv::countNonZero(smooth)) / std::max(cv::countNonZero(sheet), 1);
+    return ragged * ShareOfSteps(page, sheet) > most;
+}
+
+// Lamps and age tint all paper a little. What has more colour is paper only when it lies around the
+// print: a pale panel keeps its colour.
+cv::Vec3b PaperColour(const cv::Vec3b &colour, const cv::Mat &sheet)
+{
+    constexpr int slightTint = 225;
+    const bool isSlight = *std::min_element(colour.val, colour.val + 3) >= slightTint;
+    return isSlight || LiesAroundPrint(sheet) ? colour : cv::Vec3b::all(255);
+}
+
 // Photographs and covers have even parts too. But paper is written on, or else it is pale and lies
 // all around the print.
 bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colour, int minMean)
@@ -44,7 +87,7 @@ bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colou
     constexpr double fewest = 0.2, written = 0.04;
     constexpr int paleChannel = 128;
     const int cells = cv::countNonZero(sheet);
-    if (cells < fewest * static_cast<double>(sheet.total()))
+    if (cells < fewest * static_cast<double>(sheet.total()) || IsRagged(page, sheet))
         return false;
     const double mean = cv::mean(page.brightness, sheet)[0];
     if (cv::countNonZero(sheet & page.isWritten) > written * cells) // most may lie in a shadow
@@ -70,19 +113,32 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
 {
     const cv::Mat value = BrightestChannel(picture);
     const int columns = std::clamp(gridWidth, 1, std::max(1, value.cols / minCellSide));
-    const PageCells page = MeasureCells(value, picture, columns);
+    const PageCells measured = MeasureCells(value, picture, columns);
+    const std::vector<StraightShadow> shadows = FindStraightShadows(measured);
+    const PageCells page = shadows.empty() ? measured : WithoutShadows(measured, shadows);
+    const cv::Size grid = page.brightness.size();
     const cv::Mat sheet = FindLitSheet(page);
     PaperLight light;
     light.colour = MeanColour(page.tint, sheet);
-    if (!IsPaper(page, sheet, light.colour, minPaperMean))
-        return {};
+    if (!IsPaper(page, sheet, light.colour, minPaperMean)) {
+        if (!shadows.empty()) {
+            light = {cv::Mat(value.size(), CV_8U, cv::Scalar(255)),
+                     cv::Mat(value.size(), CV_8U, cv::Scalar(255)), cv::Vec3b::all(255), false};
+            CastShadows(shadows, value, grid, light.brightness);
+        }
+        return light;
+    }
+    light.colour = PaperColour(light.colour, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints
         cv::resize(FitLight(page, sheet), light.brightness, value.size());
+        CastShadows(shadows, value, grid, light.brightness);
         return light;
     }
-    const PrintLight cells = SpreadLight(page, sheet);
+    PrintLight cells = SpreadLight(page, sheet);
     cv::resize(cells.light, light.brightness, value.size());
+    CastShadows(shadows, cells.light);
+    CastShadows(shadows, value, grid, light.brightness);
     FollowShadowRims(value, cells.light, cells.ground, light.brightness);
     return light;
 }

@@ -8,9 +8,10 @@
 // and hands throw shadows.
 struct PaperLight
 {
-    cv::Mat brightness; // CV_8U
-    cv::Mat isPrint;    // CV_8U: pictures and tinted areas, not what is written on bare paper
-    cv::Vec3b colour;   // of the paper, as if fully lit
+    cv::Mat brightness;  // CV_8U
+    cv::Mat isPrint;     // CV_8U: pictures and tinted areas, not what is written on bare paper
+    cv::Vec3b colour;    // of the paper, as if fully lit
+    bool isPaper = true; // else the light is a share of 255
 };
 
 // Measured on a grid that many cells wide. Empty when the picture shows no paper, or when that is

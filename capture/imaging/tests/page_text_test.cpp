@@ -194,6 +194,25 @@ TEST(ShadowRemoval, TellsPaperOnBothSidesOfAShadow)
     }
 }
 
+// A lamp's straight shadow goes from pages without any paper too. Without one they stay as they
+// are.
+TEST(ShadowRemoval, TakesStraightShadowsOffBlueprints)
+{
+    cv::Mat print(2200, 1600, CV_8UC3, cv::Scalar(140, 70, 40)), page, result;
+    for (int i = 0; i < 8; i++)
+        cv::rectangle(print, cv::Rect(100 + 150 * i, 200 + 230 * i, 250, 180), {240, 230, 220}, 4);
+    EXPECT_FALSE(CImageProcess().GrayStretchEx(print, result, 200, 255, 90, ePageDocument));
+
+    cv::Mat light(print.size(), CV_8UC3, cv::Scalar::all(255));
+    const std::vector<cv::Point> shadow{{0, 900}, {1600, 1300}, {1600, 2200}, {0, 2200}};
+    cv::fillConvexPoly(light, shadow, cv::Scalar::all(165));
+    cv::GaussianBlur(light, light, {0, 0}, 2);
+    cv::multiply(print, light, page, 1.0 / 255);
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
+    cv::absdiff(result, print, result);
+    EXPECT_LT(cv::countNonZero(result.reshape(1) > 12), 0.002 * result.total());
+}
+
 // The rows of a table and boxes behind print are no shadows, neither gray nor in pale colours, and
 // stay under the rim of one.
 TEST(ShadowRemoval, KeepsTheGroundsOfPrint)
