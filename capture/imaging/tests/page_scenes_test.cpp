@@ -234,19 +234,18 @@ TEST(PageScenes, HardScenesComeOutWhole)
 // Its dark part is nearer to the desk than to the paper, and its dots interrupt the edge.
 TEST(PageScenes, FrameAlongTheEdgesBelongsToTheSheet)
 {
-    const cv::Rect sheet(500, 350, 1500, 1100);
     const cv::Scalar paper(225, 232, 235);
-    cv::Mat picture(1944, 2592, CV_8UC3, cv::Scalar(82, 78, 80));
-    cv::rectangle(picture, sheet, {70, 0, 76}, cv::FILLED);
-    cv::rectangle(picture, sheet.tl() + cv::Point(50, 50), sheet.br() - cv::Point(50, 50), paper,
-                  cv::FILLED);
-    for (int x = 25; x < sheet.width; x += 50)
-        for (int y = 25; y < sheet.height; y += 50)
-            cv::circle(picture, sheet.tl() + cv::Point(x, y), 17, paper, cv::FILLED);
-    cv::GaussianBlur(picture, picture, {}, 1);
-    cv::RotatedRect page;
-    ASSERT_TRUE(FindPage(picture, page));
-    EXPECT_NEAR(page.size.area() / sheet.area(), 1, 0.03);
+    cv::Mat sheet(1100, 1500, CV_8UC3, cv::Scalar(70, 0, 76));
+    cv::rectangle(sheet, {50, 50, 1400, 1000}, paper, cv::FILLED);
+    for (int x = 25; x < sheet.cols; x += 50)
+        for (int y = 25; y < sheet.rows; y += 50)
+            cv::circle(sheet, {x, y}, 17, paper, cv::FILLED);
+    View view;
+    view.deskTone = 80;
+    view.filling = 0.6;
+    Overlaps overlaps;
+    overlaps.Add(TakePhotograph(sheet, view));
+    EXPECT_GE(Overlaps::Least(overlaps.rectangle), 0.97);
 }
 
 TEST(PageScenes, ColouredCardOverTheEdgeComesOutWhole)
