@@ -58,7 +58,7 @@ private:
 
     ListPanel &m_lists;
     CaptureQueue m_queue;
-    size_t m_iShown = 0; // captures that left the queue
+    size_t m_iShown = 0;       // captures that left the queue
     size_t m_iBeforeMerge = 0; // captures accepted until then
     // What waits for captures, and how many must have left the queue before.
     std::deque<std::pair<size_t, std::function<void()>>> m_waiting;
