@@ -6,8 +6,8 @@ train.py MINUTES PAGE_MAP.ONNX [SCENES] [PHOTOGRAPH...]
 Needs Debian's python3-torch and python3-opencv. Learns from scenes that it draws itself (see
 scenes.py); photographs of anything are printed on their sheets. SCENES is a folder that
 photograph-scenes has filled: how well the network does there is told now and then. Start it again
-to go on: page_map.pt holds what was learned. The network in use took somewhat over
-two hours on four busy cores.
+to go on: page_map.pt holds what was learned. The network in use took more than
+three hours on four busy cores.
 """
 import glob
 import multiprocessing
