@@ -198,10 +198,83 @@ int ClearOnDesk(const SurfaceSteps &steps, const cv::Mat &mapped)
     return std::max(least, 2 * *high);
 }
 
+// The colours as if they were fully lit.
+cv::Mat TintOf(const cv::Mat &picture)
+{
+    cv::Mat light, tint;
+    cv::cvtColor(cv::max(BrightestChannel(picture), 16), light, cv::COLOR_GRAY2BGR);
+    cv::divide(picture, light, tint, 255);
+    return tint;
+}
+
 // What tells where a side of the paper ends, at each distance from where it seems to end.
 struct OuterSigns
 {
     Distances edges, likely, foreign;
+};
+
+// Looks for such signs in a picture, as far outwards as the reach.
+class Outskirts
+{
+public:
+    Outskirts(const cv::Mat &small, const cv::Mat &mapped, int reach)
+        : m_size(small.size()),
+          m_reach(reach),
+          m_steps(small, band),
+          m_tints(TintOf(small), band),
+          m_clear(ClearOnDesk(m_steps, mapped)),
+          m_tinted(ClearOnDesk(m_tints, mapped)),
+          m_mapped(mapped),
+          m_foreign(FindForeignColours(mapped, small)),
+          m_evenAcross(FindEvenStrips(mapped, small, {1, 0})),
+          m_evenDown(FindEvenStrips(mapped, small, {0, 1}))
+    {
+    }
+
+    OuterSigns Beside(const Side &side) const
+    {
+        const cv::Point2d outwards = side.places.front().outwards;
+        const bool isUpright = std::abs(outwards.x) > std::abs(outwards.y);
+        const cv::Mat &even = isUpright ? m_evenDown : m_evenAcross;
+        OuterSigns signs;
+        signs.edges = cv::max(FindEnds(side, even), FindOtherTints(side));
+        cv::dilate(signs.edges, signs.edges, cv::Mat::ones(1, 5, CV_8U));
+        signs.likely = Look(side, m_mapped);
+        signs.foreign = cv::max(Look(side, m_foreign), Look(side, even));
+        return signs;
+    }
+
+private:
+    Distances Look(const Side &side, const cv::Mat &picture) const
+    {
+        return Measure(side.places, m_reach,
+                       [&](cv::Point2d at, cv::Point2d) { return LookAt(picture, at); });
+    }
+    Distances FindEnds(const Side &side, const cv::Mat &even) const
+    {
+        return Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
+            const bool endsEvenly =
+                LookAt(even, at - way * band) > 0 && LookAt(even, at + way * band) == 0;
+            return cv::Rect2d({}, cv::Size2d(m_size)).contains(at) &&
+                   (endsEvenly || m_steps.FallAt(at, way) >= m_clear);
+        });
+    }
+    // A shadow has the desk's tint. What is narrow may be the cover.
+    Distances FindOtherTints(const Side &side) const
+    {
+        constexpr double coverWidth = 0.018; // of the picture's width
+        Distances others = Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
+            return m_tints.HeightAt(at, way) >= m_tinted;
+        });
+        others.colRange(0, m_reach + cvRound(coverWidth * m_size.width)).setTo(0);
+        return others;
+    }
+
+    const cv::Size m_size;
+    const int m_reach;
+    const SurfaceSteps m_steps, m_tints;
+    const int m_clear, m_tinted; // changes that the desk itself hardly has
+    const cv::Mat m_mapped, m_foreign, m_evenAcross, m_evenDown;
 };
 
 // The line furthest out that is an edge all along and has nothing but paper before it.
@@ -223,15 +296,6 @@ Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
                 outermost = line;
         }
     return outermost;
-}
-
-// The colours as if they were fully lit.
-cv::Mat TintOf(const cv::Mat &picture)
-{
-    cv::Mat light, tint;
-    cv::cvtColor(cv::max(BrightestChannel(picture), 16), light, cv::COLOR_GRAY2BGR);
-    cv::divide(picture, light, tint, 255);
-    return tint;
 }
 
 } // namespace
@@ -275,43 +339,11 @@ void PullToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &likeliness, 
 void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
 {
     constexpr double near = 0.035, farthest = 0.09; // of the picture's width
-    const int reach = cvRound(farthest * small.cols);
-    const SurfaceSteps steps(small, band);
-    const int clear = ClearOnDesk(steps, mapped);
-    const SurfaceSteps tints(TintOf(small), band);
-    const int tinted = ClearOnDesk(tints, mapped);
-    const double coverWidth = 0.018 * small.cols;
-    const cv::Mat foreignColours = FindForeignColours(mapped, small);
-    const cv::Mat evenAcross = FindEvenStrips(mapped, small, {1, 0}),
-                  evenDown = FindEvenStrips(mapped, small, {0, 1});
+    const Outskirts outskirts(small, mapped, cvRound(farthest * small.cols));
     const std::vector<Side> sides = SidesOf(fit);
     std::vector<Line> lines;
-    for (const Side &side : sides) {
-        const cv::Point2d outwards = side.places.front().outwards;
-        const cv::Mat &even = std::abs(outwards.x) > std::abs(outwards.y) ? evenDown : evenAcross;
-        const auto measure = [&](const std::function<double(cv::Point2d, cv::Point2d)> &valueAt) {
-            return Measure(side.places, reach, valueAt);
-        };
-        const auto look = [&](const cv::Mat &picture) {
-            return measure([&](cv::Point2d at, cv::Point2d) { return LookAt(picture, at); });
-        };
-        OuterSigns signs;
-        signs.edges = measure([&](cv::Point2d at, cv::Point2d way) {
-            const bool endsEvenly =
-                LookAt(even, at - way * band) > 0 && LookAt(even, at + way * band) == 0;
-            return cv::Rect2d({}, cv::Size2d(small.size())).contains(at) &&
-                   (endsEvenly || steps.FallAt(at, way) >= clear);
-        });
-        // A shadow has the desk's tint. What is narrow may be the cover.
-        Distances others = measure(
-            [&](cv::Point2d at, cv::Point2d way) { return tints.HeightAt(at, way) >= tinted; });
-        others.colRange(0, reach + cvRound(coverWidth)).setTo(0);
-        signs.edges = cv::max(signs.edges, others);
-        cv::dilate(signs.edges, signs.edges, cv::Mat::ones(1, 5, CV_8U));
-        signs.likely = look(mapped);
-        signs.foreign = cv::max(look(foreignColours), look(even));
-        lines.push_back(FindOutermost(side, signs, cvRound(near * small.cols)));
-    }
+    for (const Side &side : sides)
+        lines.push_back(FindOutermost(side, outskirts.Beside(side), cvRound(near * small.cols)));
     Follow(fit, sides, lines, 1);
 }
 

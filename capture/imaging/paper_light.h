@@ -14,7 +14,7 @@ struct PaperLight
     bool isPaper = true; // else the light is a share of 255
 };
 
-// Measured on a grid that many cells wide. Empty when the picture shows no paper, or when that is
-// darker than the minimum on average.
+// Measured on a grid that many cells wide. When the picture shows no paper, or when that is darker
+// than the minimum on average, only sharp straight shadows are known; empty when there are none.
 PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMean,
                              EPageType pageType);
