@@ -55,7 +55,8 @@ void VidorraQTMainWindow::StartWork()
     m_cards = std::make_unique<CardMerge>(m_config, *m_pLists, *m_captures, *this);
     m_ocr = std::make_unique<OcrMerge>(m_config, *m_pLists, *m_captures, *this);
     const CaptureRun::Owner owner{
-        [this] { return SingleShot(); },
+        [this](const Shot &shot) { return CaptureImage(m_jsCurrentRule, false, shot); },
+        [this] { return m_bCapturing || Shutter::IsTooEarly(Shutter::kMinimumSpacing); },
         [this] { return Section<TimedShots>(m_config.Settings()).seconds; },
         [this](const QString &text) { RefreshContinuousInfo(text.isEmpty(), text); }};
     m_run = std::make_unique<CaptureRun>(owner, m_pVideoFrame);

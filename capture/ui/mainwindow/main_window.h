@@ -31,6 +31,7 @@ class Shutter;
 class ZFloatButton;
 class ZFunctionsContainer;
 struct OnePicture;
+struct Shot;
 
 // The capture application's one window. main builds it, shows it, runs the event loop and destroys
 // it; a restart does so again. It lives on the main thread.
@@ -171,7 +172,7 @@ private:
     void ApplyRuleToPreview();
     void EndCaptureRun();
     bool SingleShot(); // true when the capture was accepted
-    bool CaptureImage(QJsonObject jsRule, bool bFromFile);
+    bool CaptureImage(QJsonObject jsRule, bool bFromFile, Shot shot);
 
     // forwards.cpp
     static bool MinimumTimePassed(int iMilliseconds);
