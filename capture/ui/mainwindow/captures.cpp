@@ -138,13 +138,19 @@ void Captures::PickPictures(int id, bool bPages, int iTriesLeft)
         ShowPictures(pictures);
         return;
     }
+    QString failure;
     while (const std::optional<Capture> capture = m_queue.TakeNext()) {
         ++m_iShown;
+        for (const OnePicture &picture : capture->pictures.listPictures)
+            if (!QFileInfo(picture.strFile).isAbsolute())
+                failure = picture.strFile;
         CGraphicsModule *first = ShowPictures(capture->pictures);
         if (capture->iCardRun != 0)
             emit CardSideShown(first, capture->bMultiPage, capture->iCardRun);
         DoWhatWaited();
     }
+    if (!failure.isEmpty())
+        emit NotSaved(failure);
 }
 
 void Captures::AfterThose(std::function<void()> act)

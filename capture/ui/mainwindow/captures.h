@@ -46,6 +46,7 @@ public slots:
 
 signals:
     void FolderMissing(QString strFolder);
+    void NotSaved(QString strWhy); // the list shows which capture
     void Merged(bool bMerged, QJsonObject mark);
     void CardSideShown(CGraphicsModule *pModule, bool bPages, int iCardRun);
     void TextWanted(CGraphicsModule *pModule, QJsonObject task);

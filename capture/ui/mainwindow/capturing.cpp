@@ -176,6 +176,13 @@ void VidorraQTMainWindow::on_savePathMissing(QString strFolder)
     Tell(this, tr("error"), tr("Can not make path:%1.").arg(strFolder), QMessageBox::Critical);
 }
 
+// Who lays down page after page doesn't look at the list.
+void VidorraQTMainWindow::on_captureNotSaved(QString strWhy)
+{
+    EndCaptureRun();
+    Tell(this, tr("error"), strWhy, QMessageBox::Critical);
+}
+
 void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsData)
 {
     // Nobody looks for a document that isn't there: the message waits for other dialogs to close.

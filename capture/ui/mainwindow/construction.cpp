@@ -68,6 +68,7 @@ void VidorraQTMainWindow::ConnectWork()
 {
     using Window = VidorraQTMainWindow;
     connect(m_captures.get(), &Captures::FolderMissing, this, &Window::on_savePathMissing);
+    connect(m_captures.get(), &Captures::NotSaved, this, &Window::on_captureNotSaved);
     connect(m_captures.get(), &Captures::Merged, this, &Window::on_mergedImageFinish);
     connect(m_cards.get(), &CardMerge::Message, this,
             [this](const QString &text) { RefreshCardMergeTooltip(text.isEmpty(), text); });

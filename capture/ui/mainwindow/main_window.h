@@ -78,6 +78,7 @@ public slots:
     void on_cutTypeChanged(int iCutType);
     void on_deviceChanged(int iDeviceIdx);
     void on_savePathMissing(QString strFolder);
+    void on_captureNotSaved(QString strWhy);
     void on_mergedImageFinish(bool bMergedOk, QJsonObject jsData);
 
     // commands.cpp

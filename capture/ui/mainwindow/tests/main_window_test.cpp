@@ -3,8 +3,10 @@
 #include "capture/base/encoder.h"
 #include "capture/base/settings.h"
 #include "capture/ui/list/image_list_widget.h"
+#include "capture/ui/mainwindow/capture_run.h"
 #include "capture/ui/mainwindow/list_panel.h"
 #include "testkit/camera/simulated_camera.h"
+#include "testkit/full_disk.h"
 #include "testkit/temporary_folder.h"
 
 #include <QApplication>
@@ -227,6 +229,21 @@ TEST_F(MainWindow, SavesEveryAcceptedCaptureAlsoWhenItIsClosedAtOnce)
     window->close();
     window.reset();
     EXPECT_EQ(Files("pages").size(), accepted);
+}
+
+TEST_F(MainWindow, TellsThatACaptureWasNotSavedAndEndsTheRun)
+{
+    PlugIn();
+    Store(Config());
+    OpenWindow();
+    auto *menu = window->findChild<QMenu *>("CaptureModeMenu");
+    window->on_captureMenuTriggered(menu->actions()[CaptureRun::TIMING_SHOT]);
+    ASSERT_TRUE(QTest::qWaitFor([this] { return Files("pages").size() == 1; }, 60000));
+    const FullDisk full;
+    auto *button = window->findChild<QToolButton *>("m_pBtnCaptureImage");
+    button->click();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !user.messages.isEmpty(); }, 60000));
+    EXPECT_FALSE(button->isChecked());
 }
 
 // A camera needs a moment to change its size. The old size is of other proportions, so that it
