@@ -41,7 +41,8 @@ Captures::Captures(ListPanel &lists)
     m_workers->SetThreadCount(g_iImageThreadCount);
     for (int i = 0; i < m_workers->ThreadCount(); ++i) {
         const CSingleImageProThread *worker = m_workers->GetWorkThread(i);
-        connect(worker, &CSingleImageProThread::sg_mergeProcessFinished, this, &Captures::Merged);
+        connect(worker, &CSingleImageProThread::sg_mergeProcessFinished, this,
+                &Captures::FinishMerge);
         connect(worker, &CSingleImageProThread::sg_scalePictureFinished, this,
                 &Captures::ShowEarly);
         connect(worker, &CSingleImageProThread::sg_savePathMissing, this, &Captures::FolderMissing);
@@ -79,7 +80,15 @@ bool Captures::Add(const MergeOrder &order)
 {
     if (!order.mark.isCard) // those follow captures by themselves
         m_iBeforeMerge = m_iShown + m_queue.Size();
-    return Add(cv::Mat(), ToJson(order));
+    const bool added = Add(cv::Mat(), ToJson(order));
+    m_iMerges += added;
+    return added;
+}
+
+void Captures::FinishMerge(bool bMerged, QJsonObject mark)
+{
+    --m_iMerges;
+    emit Merged(bMerged, mark);
 }
 
 bool Captures::Add(const cv::Mat &frame, const QJsonObject &order)

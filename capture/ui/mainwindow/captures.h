@@ -30,7 +30,8 @@ public:
     bool Add(const MergeOrder &order);
     bool Add(const cv::Mat &frame, const QJsonObject &order);
 
-    size_t Count() const { return m_queue.Size(); } // captures that are not yet in their list
+    // Captures that are not yet in their list, and merges of which nobody knows yet how they went.
+    size_t Count() const { return m_queue.Size() + m_iMerges; }
     // The operator has captured something since the last merge was ordered.
     bool WentOnAfterMerge() const { return m_iShown + m_queue.Size() > m_iBeforeMerge; }
 
@@ -43,6 +44,7 @@ public:
 public slots:
     void Pick(int id, bool bPages); // the group's pictures are complete
     void ShowEarly(int id, bool bPages, QPixmap thumbnail);
+    void FinishMerge(bool bMerged, QJsonObject mark);
 
 signals:
     void FolderMissing(QString strFolder);
@@ -59,6 +61,7 @@ private:
 
     ListPanel &m_lists;
     CaptureQueue m_queue;
+    size_t m_iMerges = 0;      // under way
     size_t m_iShown = 0;       // captures that left the queue
     size_t m_iBeforeMerge = 0; // captures accepted until then
     // What waits for captures, and how many must have left the queue before.

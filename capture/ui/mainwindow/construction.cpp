@@ -20,6 +20,24 @@
 #include <QMenu>
 #include <QThread>
 
+namespace
+{
+
+// A program that is about to quit closes every dialog at once, and the last window's end has asked
+// it to. While this lives, whatever goes wrong can be told, and names can be asked for.
+class StayForDialogs
+{
+public:
+    StayForDialogs()
+    {
+        QApplication::setQuitOnLastWindowClosed(false);
+        QCoreApplication::removePostedEvents(qApp, QEvent::Quit);
+    }
+    ~StayForDialogs() { QApplication::setQuitOnLastWindowClosed(true); }
+};
+
+} // namespace
+
 // A capture that takes longer than this to finish is not coming back.
 static constexpr int kPatienceAtClosing = 60000;
 
@@ -116,6 +134,7 @@ void VidorraQTMainWindow::FinishWork(bool bDisplay)
 void VidorraQTMainWindow::FinishCaptures(bool bDisplay)
 {
     m_bClosing = true;
+    const StayForDialogs stay;
     if (bDisplay)
         hide();
     QElapsedTimer sinceProgress;

@@ -335,6 +335,20 @@ TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenAnotherDialogWasOpen)
     EXPECT_TRUE(QTest::qWaitFor([&] { return user.messages.size() == 1; }, 60000));
 }
 
+TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenItIsClosedAtOnce)
+{
+    PlugIn();
+    Store(Config());
+    OpenWindow();
+    auto *pages = window->findChildren<CImageListWidget *>().last();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !pages->GetAllFileName().isEmpty(); }, 60000));
+    QDir(In("pages")).removeRecursively();
+    QTest::qWait(kSpacing);
+    window->on_makeMultiPagePDF();
+    window.reset();
+    EXPECT_EQ(user.messages.size(), 1);
+}
+
 // Both go into one folder, under running numbers.
 TEST_F(MainWindow, NumbersFilesInTheOrderInWhichTheyWerePressed)
 {
