@@ -150,9 +150,13 @@ void Captures::PickPictures(int id, bool bPages, int iTriesLeft)
     QString failure;
     while (const std::optional<Capture> capture = m_queue.TakeNext()) {
         ++m_iShown;
-        for (const OnePicture &picture : capture->pictures.listPictures)
+        for (const OnePicture &picture : capture->pictures.listPictures) {
             if (!QFileInfo(picture.strFile).isAbsolute())
                 failure = picture.strFile;
+            else if (capture->bMultiPage)
+                for (Waiting &waiting : m_waiting)
+                    waiting.newPages.append(picture.strFile);
+        }
         CGraphicsModule *first = ShowPictures(capture->pictures);
         if (capture->iCardRun != 0)
             emit CardSideShown(first, capture->bMultiPage, capture->iCardRun);
@@ -162,18 +166,18 @@ void Captures::PickPictures(int id, bool bPages, int iTriesLeft)
         emit NotSaved(failure);
 }
 
-void Captures::AfterThose(std::function<void()> act)
+void Captures::AfterThose(Act act)
 {
-    m_waiting.emplace_back(m_iShown + m_queue.Size(), std::move(act));
+    m_waiting.push_back({m_iShown + m_queue.Size(), std::move(act), {}});
     DoWhatWaited();
 }
 
 void Captures::DoWhatWaited()
 {
-    while (!m_waiting.empty() && m_waiting.front().first <= m_iShown) {
-        const auto act = std::move(m_waiting.front().second);
+    while (!m_waiting.empty() && m_waiting.front().captures <= m_iShown) {
+        const Waiting next = std::move(m_waiting.front());
         m_waiting.pop_front(); // first, since it may ask the operator and come back here
-        act();
+        next.act(next.newPages);
     }
 }
 

@@ -304,6 +304,7 @@ TEST_F(MainWindow, MergesAlsoThePageThatIsStillInTheMaking)
     window->on_setFileAsImageInput();
     QTest::qWait(kSpacing);
     window->on_mergeTB(); // takes two pictures, no more and no less
+    window->findChildren<CImageListWidget *>().last()->SelectNone(); // for the next document
     EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 60000));
     EXPECT_THAT(user.messages, ElementsAre());
 }
