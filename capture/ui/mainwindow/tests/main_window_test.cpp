@@ -406,6 +406,25 @@ TEST_F(MainWindow, MergesCardsAndKeepsTheirSidesWhenThatFails)
     EXPECT_EQ(Tiles().size(), 4);
 }
 
+TEST_F(MainWindow, PairsNoCardWithASideThatWasNotSaved)
+{
+    PlugIn().Show(DeskScene::Card);
+    Store(Config());
+    OpenWindow();
+    QJsonObject card = Rule(In("sides"));
+    card["CardMerge"] = true;
+    window->on_rulesChanged(card);
+    {
+        const FullDisk full;
+        EXPECT_TRUE(Press());
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !user.messages.isEmpty(); }, 60000));
+    }
+    EXPECT_TRUE(Press());
+    EXPECT_TRUE(Press());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 60000));
+    EXPECT_EQ(user.messages.size(), 1);
+}
+
 TEST_F(MainWindow, MergesCardsThatAreCapturedByShortCut)
 {
     PlugIn().Show(DeskScene::Card);
