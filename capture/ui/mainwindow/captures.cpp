@@ -80,14 +80,20 @@ bool Captures::Add(const MergeOrder &order)
 {
     if (!order.mark.isCard) // those follow captures by themselves
         m_iBeforeMerge = m_iShown + m_queue.Size();
-    const bool added = Add(cv::Mat(), ToJson(order));
-    m_iMerges += added;
-    return added;
+    if (!Add(cv::Mat(), ToJson(order)))
+        return false;
+    ++m_iMerges;
+    if (!order.mark.isCard) {
+        m_bTellsMerging = true;
+        emit Merging(tr("Processing..."));
+    }
+    return true;
 }
 
 void Captures::FinishMerge(bool bMerged, QJsonObject mark)
 {
-    --m_iMerges;
+    if (--m_iMerges == 0 && std::exchange(m_bTellsMerging, false))
+        emit Merging(QString());
     emit Merged(bMerged, mark);
 }
 

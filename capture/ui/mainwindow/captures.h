@@ -50,6 +50,7 @@ public slots:
 signals:
     void FolderMissing(QString strFolder);
     void NotSaved(QString strWhy); // the list shows which capture
+    void Merging(QString strNews); // a large document takes a while; empty: no longer
     void Merged(bool bMerged, QJsonObject mark);
     void CardSideShown(CGraphicsModule *pModule, bool bPages, int iCardRun);
     void TextWanted(CGraphicsModule *pModule, QJsonObject task);
@@ -69,7 +70,8 @@ private:
 
     ListPanel &m_lists;
     CaptureQueue m_queue;
-    size_t m_iMerges = 0;      // under way
+    size_t m_iMerges = 0; // under way
+    bool m_bTellsMerging = false;
     size_t m_iShown = 0;       // captures that left the queue
     size_t m_iBeforeMerge = 0; // captures accepted until then
     std::deque<Waiting> m_waiting;

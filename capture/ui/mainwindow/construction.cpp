@@ -88,6 +88,8 @@ void VidorraQTMainWindow::ConnectWork()
     connect(m_captures.get(), &Captures::FolderMissing, this, &Window::on_savePathMissing);
     connect(m_captures.get(), &Captures::NotSaved, this, &Window::on_captureNotSaved);
     connect(m_captures.get(), &Captures::Merged, this, &Window::on_mergedImageFinish);
+    connect(m_captures.get(), &Captures::Merging, this,
+            [this](const QString &text) { RefreshOCRMergeTooltip(text.isEmpty(), text, false); });
     connect(m_cards.get(), &CardMerge::Message, this,
             [this](const QString &text) { RefreshCardMergeTooltip(text.isEmpty(), text); });
     connect(m_ocr.get(), &OcrMerge::Message, this, [this](const QString &text, bool isLast) {
