@@ -98,7 +98,7 @@ void CaptureRun::FindNoDocument()
 
 void CaptureRun::FindOldDocument()
 {
-    if (!m_waiting.isActive())
+    if (!m_owner.isBusy()) // else it may wait, or its name is being asked for
         TellAutomatic(tr("<h3>Auto Capture Mode</h3>\n<p>%1 captured</p>\n"
                          "<p>Current document is captured</p>"));
 }
