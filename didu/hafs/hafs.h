@@ -119,8 +119,8 @@ unsigned long HAFS_FindClose(HAFS_FIND find);
 
 /* ---- Copies. The directory that a tree is copied into must exist. ----
  *
- * The first failure ends a copy; what was copied before stays. Entries whose names are too long or
- * can't be kept on the other side are left out, the rest is copied, and the result then says
+ * The first failure ends a copy; whole files that were copied before stay. Entries whose names are too
+ * long or can't be kept on the other side are left out, the rest is copied, and the result then says
  * HAFS_NAME_TOO_LONG or HAFS_INVALID_NAME. */
 
 unsigned long HAFS_CopyHostFileToHA(int device, const char *hostPath, const HAFS_CHAR *path);
