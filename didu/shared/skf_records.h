@@ -27,6 +27,13 @@ enum
     USER_TYPE = 1
 };
 
+enum /* who may do something */
+{
+    SECURE_ADM_ACCOUNT = 0x01,
+    SECURE_USER_ACCOUNT = 0x10,
+    SECURE_ANYONE_ACCOUNT = 0xFF
+};
+
 enum
 {
     SGD_SM4_ECB = 0x00000401,
@@ -144,7 +151,7 @@ typedef struct
 {
     BYTE IV[MAX_IV_LEN];
     ULONG IVLen;
-    ULONG PaddingType; /* 0 none, else whole blocks are filled up by EncryptFinal */
+    ULONG PaddingType; /* 0 none, 1 PKCS #7 */
     ULONG FeedBitLen;
 } BLOCKCIPHERPARAM, *PBLOCKCIPHERPARAM;
 

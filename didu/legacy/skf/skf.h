@@ -43,13 +43,6 @@ enum /* more algorithms than newer keys have */
     SGD_RSA = 0x00010000
 };
 
-enum /* who may do something */
-{
-    SECURE_ADM_ACCOUNT = 0x01,
-    SECURE_USER_ACCOUNT = 0x10,
-    SECURE_ANYONE_ACCOUNT = 0xFF
-};
-
 /* ---- Keys ---- */
 
 /* Waits until a key comes or goes. Returns without an event (0) after a cancel. */
