@@ -9,8 +9,9 @@
  * Where a function fills a buffer, its length goes in and the length of the content comes out. A
  * null buffer asks for the length alone; a short one gives the length and HAFS_BUFFER_TOO_SMALL.
  *
- * Any thread may call, and several programs may use a key at once. One file or listing serves one
- * thread at a time.
+ * Any thread may call. One file or listing serves one thread at a time. Programs that share a key
+ * take turns: as long as one has a file or listing open, the others wait, at most until it has been
+ * idle for ten seconds. What it had open only gives errors then: open it anew.
  *
  * Once a key was pulled out, each call takes a second and gives HAFS_DEV_OP_ERROR, also when the
  * key is back: connect and log in anew. */

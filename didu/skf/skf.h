@@ -41,7 +41,8 @@ ULONG SKF_DisConnectDev(DEVHANDLE hDev);
 ULONG SKF_GetDevState(const char *szDevName, ULONG *pulDevState);
 ULONG SKF_SetLabel(DEVHANDLE hDev, const char *szLabel);
 ULONG SKF_GetDevInfo(DEVHANDLE hDev, DEVINFO *pDevInfo);
-/* Keeps other programs off the key. Milliseconds; 0 tries once, 0xFFFFFFFF waits without limit. */
+/* Keeps other programs off the key. Milliseconds; 0 tries once, 0xFFFFFFFF waits without limit. A
+ * program that ends without unlocking keeps it for another five seconds. */
 ULONG SKF_LockDev(DEVHANDLE hDev, ULONG ulTimeOut);
 ULONG SKF_UnlockDev(DEVHANDLE hDev);
 ULONG SKF_Transmit(DEVHANDLE hDev, const BYTE *pbCommand, ULONG ulCommandLen, BYTE *pbData,
