@@ -1,7 +1,7 @@
 #ifndef DIDU_HAFS_H
 #define DIDU_HAFS_H
 
-/* The hidden area of a security key: a private file store behind a PIN.
+/* The hidden area of a newer security key: a private file store behind a PIN (library VaultFs).
  *
  * Every function gives a result code of hafs_codes.h. Paths in the hidden area and PINs are UTF-16
  * with a closing zero, host paths and names of keys UTF-8. Paths may be divided by '/' or '\'.

@@ -1,8 +1,8 @@
 #ifndef DIDU_LEGACY_HAFS_H
 #define DIDU_LEGACY_HAFS_H
 
-/* The hidden area of a security key of the older generation: a private file store behind a PIN. The
- * key only keeps sectors; the file system on them is this library's.
+/* The hidden area of an older security key: a private file store behind a PIN (library StashFs).
+ * The key only keeps sectors; the file system on them is this library's.
  *
  * Every function gives a result code of hafs_codes.h, 0x0FF00000 plus a status word that the key
  * answered, or an errno value: ENODEV when the key has been pulled out, which has to be
@@ -12,7 +12,10 @@
  *
  * Any thread may call, and several programs may use a key at once. One file or listing serves one
  * thread at a time; its handle ends with the connection. What a file gained in length is stored
- * when it is closed, everything else at once. */
+ * when it is closed, everything else at once.
+ *
+ * /etc/didu/legacykey.ini holds what the library and the keys know both; DIDU_LEGACYKEY_SETTINGS
+ * names another file. Without it no PIN can be verified: HAFS_NOT_INITIALIZED. */
 
 #include "didu/shared/hafs_codes.h"
 
@@ -66,8 +69,8 @@ uint32_t HAFS_GetVersion(char *text, unsigned long *length);
 /* ---- PIN: 1 to 32 units, and as many bytes in UTF-8. The tries that are left are told after a
  * wrong PIN only, and may be null. ---- */
 
-/* HAFS_NOT_INITIALIZED after a right PIN: the area has to be formatted first, which is possible
- * now. */
+/* HAFS_NOT_INITIALIZED also after the right PIN of an area that has never been formatted, which is
+ * possible then. */
 uint32_t HAFS_VerifyPIN(int device, const HAFS_TEXT *pin, uint8_t *tries);
 uint32_t HAFS_ChangePIN(int device, const HAFS_TEXT *oldPin, const HAFS_TEXT *newPin,
                         uint8_t *tries);

@@ -10,7 +10,8 @@
  * only one of them has stands at the end.
  *
  * /etc/didu/legacykey.ini holds what the library and the keys know both;
- * DIDU_LEGACYKEY_SETTINGS names another file. */
+ * DIDU_LEGACYKEY_SETTINGS names another file. Without it most of what needs a PIN is
+ * SAR_NOTSUPPORTYETERR. */
 
 #include "didu/shared/sar_codes.h"
 #include "didu/shared/skf_records.h"
