@@ -59,6 +59,7 @@ enum
 #define ECC_MAX_COORDINATE_LEN 64 /* shorter numbers stand at the end, after zeros */
 #define ECC_MAX_MODULUS_LEN 64
 
+/* Texts that fill their field have no closing zero. */
 #pragma pack(push, 1)
 
 typedef struct
