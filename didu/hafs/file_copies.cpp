@@ -76,8 +76,8 @@ unsigned long Fill(HiddenFile &target, FILE *source)
     return ferror(source) ? HAFS_HOST_READ_FAILED : HAFS_SUCCESS;
 }
 
-// What the key reports when a written file is closed belongs to the copy. Half a file would pass for
-// the whole one, and fill a key that was too small for it.
+// What the key reports when a written file is closed belongs to the copy. Half a file would pass
+// for the whole one, and fill a key that was too small for it.
 unsigned long Finish(int device, const HiddenPath &path, HiddenFile &target, unsigned long result)
 {
     const unsigned long closed = target.Close();
