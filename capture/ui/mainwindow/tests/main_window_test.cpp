@@ -411,6 +411,7 @@ TEST_F(MainWindow, PairsNoCardWithASideThatWasNotSaved)
     PlugIn().Show(DeskScene::Card);
     Store(Config());
     OpenWindow();
+    ASSERT_TRUE(QTest::qWaitFor([this] { return Files("pages").size() == 1; }, 60000));
     QJsonObject card = Rule(In("sides"));
     card["CardMerge"] = true;
     window->on_rulesChanged(card);
@@ -419,6 +420,8 @@ TEST_F(MainWindow, PairsNoCardWithASideThatWasNotSaved)
         EXPECT_TRUE(Press());
         ASSERT_TRUE(QTest::qWaitFor([&] { return !user.messages.isEmpty(); }, 60000));
     }
+    // The first page, and the capture that failed in place of its placeholder.
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Tiles().size() == 2; }, 60000));
     EXPECT_TRUE(Press());
     EXPECT_TRUE(Press());
     EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 60000));
