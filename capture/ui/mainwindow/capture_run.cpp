@@ -8,7 +8,7 @@ CaptureRun::CaptureRun(Owner owner, CVideoFrame *preview)
 {
     m_watcher.SetVideoFrame(preview);
     connect(&m_timer, &QTimer::timeout, this, &CaptureRun::Tick);
-    connect(&m_waiting, &QTimer::timeout, this, &CaptureRun::CaptureDocument);
+    connect(&m_waiting, &QTimer::timeout, this, &CaptureRun::CaptureDocuments);
     connect(&m_watcher, &AutoCaptureThread::NewDocumentFound, this, &CaptureRun::FindNewDocument);
     connect(&m_watcher, &AutoCaptureThread::NoNewDocumentFound, this, &CaptureRun::FindNoDocument);
     connect(&m_watcher, &AutoCaptureThread::DocumentIsCaptured, this, &CaptureRun::FindOldDocument);
@@ -19,6 +19,7 @@ void CaptureRun::SetMode(int iMode)
 {
     m_iMode = iMode;
     m_bOn = false;
+    m_iFound = 0;
     m_timer.stop();
     m_watcher.Stop();
     ShowMode();
@@ -39,6 +40,7 @@ void CaptureRun::Begin()
 void CaptureRun::End()
 {
     m_bOn = false;
+    m_iFound = 0;
     m_timer.stop();
     m_watcher.Stop();
     if (m_iMode == TIMING_SHOT)
@@ -68,23 +70,24 @@ void CaptureRun::Tick()
                         .arg(QString::number(m_iCount), QString::number(m_iSecondsLeft)));
 }
 
-// What the thread reports may have been on its way when the run was ended.
 void CaptureRun::FindNewDocument()
 {
-    m_document = m_watcher.TakeDocument();
-    CaptureDocument();
+    if (IsWatching())
+        ++m_iFound;
+    CaptureDocuments();
 }
 
-// A merge or another capture may be in the way. The document waits, or nobody would come back to
-// it.
-void CaptureRun::CaptureDocument()
+// What the thread reports may have been on its way when the run was ended. A merge or another
+// capture may be in the way: documents wait for it, or nobody would come back to them.
+void CaptureRun::CaptureDocuments()
 {
     m_waiting.stop();
-    if (!IsWatching())
+    if (!IsWatching() || m_iFound == 0)
         return;
-    if (m_owner.isBusy())
+    const bool isBusy = m_owner.isBusy();
+    if (isBusy || --m_iFound > 0)
         m_waiting.start(kPauseWhenBusy);
-    else if (m_owner.capture(std::exchange(m_document, {})))
+    if (!isBusy && m_owner.capture(m_watcher.TakeDocument()))
         ++m_iCount;
     TellAutomatic(tr("<h3>Auto Capture Mode</h3>\n<p>%1 captured</p>\n"
                      "<p>Found new document</p>"));

@@ -49,7 +49,7 @@ public slots:
 
 private:
     void ShowMode();
-    void CaptureDocument();
+    void CaptureDocuments();
     void TellAutomatic(const QString &news);
     bool IsWatching() const { return m_iMode == AUTO_CAPTURE && m_bOn; }
 
@@ -59,7 +59,7 @@ private:
     int m_iCount = 0; // captures of this run
     int m_iSecondsLeft = 0;
     QTimer m_timer;
-    Shot m_document;  // was found, and is to be captured
-    QTimer m_waiting; // runs while it can't be
+    int m_iFound = 0; // documents that are still to be captured
+    QTimer m_waiting; // runs while they can't be
     AutoCaptureThread m_watcher;
 };

@@ -42,7 +42,7 @@ TEST(AutoCapture, FindsThePageThatAQuickHandHasChanged)
 }
 
 // A merge that was pressed a moment ago is in the way, say.
-TEST(AutoCapture, KeepsTheFoundDocumentUntilItCanBeCaptured)
+TEST(AutoCapture, KeepsFoundDocumentsUntilTheyCanBeCaptured)
 {
     bool isBusy = true;
     int captures = 0;
@@ -53,11 +53,12 @@ TEST(AutoCapture, KeepsTheFoundDocumentUntilItCanBeCaptured)
     run.SetMode(CaptureRun::AUTO_CAPTURE);
     run.Begin();
     run.FindNewDocument();
+    run.FindNewDocument();
     run.FindOldDocument();
     EXPECT_TRUE(message.contains("0 captured")) << message.toStdString();
     EXPECT_FALSE(message.contains("Current document")) << message.toStdString();
     isBusy = false;
     QTest::qWait(500);
-    EXPECT_EQ(captures, 1);
-    EXPECT_TRUE(message.contains("1 captured")) << message.toStdString();
+    EXPECT_EQ(captures, 2);
+    EXPECT_TRUE(message.contains("2 captured")) << message.toStdString();
 }
