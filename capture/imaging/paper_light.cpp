@@ -1,10 +1,10 @@
 #include "capture/imaging/paper_light.h"
 
+#include "capture/imaging/cast_shadows.h"
 #include "capture/imaging/light_under_print.h"
 #include "capture/imaging/lit_sheet.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/shadow_rims.h"
-#include "capture/imaging/straight_shadows.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -86,14 +86,16 @@ bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colou
 {
     constexpr double fewest = 0.2, written = 0.04;
     constexpr int paleChannel = 128;
+    const int darkestChannel = *std::min_element(colour.val, colour.val + 3);
     const int cells = cv::countNonZero(sheet);
     if (cells < fewest * static_cast<double>(sheet.total()) || IsRagged(page, sheet))
         return false;
     const double mean = cv::mean(page.brightness, sheet)[0];
     if (cv::countNonZero(sheet & page.isWritten) > written * cells) // most may lie in a shadow
         return cv::mean(page.brightness, sheet & (page.brightness >= mean))[0] >= minMean;
-    const bool isPale = *std::min_element(colour.val, colour.val + 3) >= paleChannel;
-    return isPale && mean >= minMean && LiesAroundPrint(sheet);
+    // A cover of a dark colour is even all around too.
+    const bool isPale = darkestChannel >= paleChannel && mean * darkestChannel >= 255 * minMean;
+    return isPale && LiesAroundPrint(sheet);
 }
 
 // The cells of the sheet that lie on the edge of something are no print.
@@ -104,6 +106,26 @@ cv::Mat FindPrint(const cv::Mat &sheet)
     cv::morphologyEx(sheet, bare, cv::MORPH_CLOSE, near);
     cv::dilate(~bare, print, cv::Mat::ones(3, 3, CV_8U));
     return print;
+}
+
+// On a page without paper: what credible shadows leave of the light. Empty when there are none.
+PaperLight LightOnPicture(const cv::Mat &value, const PageCells &page,
+                          std::vector<StraightShadow> straight)
+{
+    // Faint ones beside a credible one may be its soft rim.
+    if (std::none_of(straight.begin(), straight.end(),
+                     [&page](const StraightShadow &shadow) { return IsCredible(shadow, page); }))
+        straight.clear();
+    const std::vector<CastShadow> others =
+        FindCastShadows(straight.empty() ? page : WithoutShadows(page, straight));
+    if (straight.empty() && others.empty())
+        return {};
+    PaperLight light{cv::Mat(value.size(), CV_8U, cv::Scalar(255)),
+                     cv::Mat(value.size(), CV_8U, cv::Scalar(255)), cv::Vec3b::all(255), false};
+    CastShadows(straight, value, page.brightness.size(), light.brightness);
+    for (const CastShadow &shadow : others)
+        CastShadowOn(value, shadow, light.brightness);
+    return light;
 }
 
 } // namespace
@@ -120,14 +142,8 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     const cv::Mat sheet = FindLitSheet(page);
     PaperLight light;
     light.colour = MeanColour(page.tint, sheet);
-    if (!IsPaper(page, sheet, light.colour, minPaperMean)) {
-        if (!shadows.empty()) {
-            light = {cv::Mat(value.size(), CV_8U, cv::Scalar(255)),
-                     cv::Mat(value.size(), CV_8U, cv::Scalar(255)), cv::Vec3b::all(255), false};
-            CastShadows(shadows, value, grid, light.brightness);
-        }
-        return light;
-    }
+    if (!IsPaper(page, sheet, light.colour, minPaperMean))
+        return LightOnPicture(value, measured, shadows);
     light.colour = PaperColour(light.colour, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints
