@@ -80,22 +80,22 @@ cv::Vec3b PaperColour(const cv::Vec3b &colour, const cv::Mat &sheet)
     return isSlight || LiesAroundPrint(sheet) ? colour : cv::Vec3b::all(255);
 }
 
-// Photographs and covers have even parts too. But paper is written on, or else it is pale and lies
-// all around the print.
+// Photographs and covers have even parts too. But paper is pale or lies all around the print: both,
+// and lit well, unless it is written on.
 bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colour, int minMean)
 {
     constexpr double fewest = 0.2, written = 0.04;
     constexpr int paleChannel = 128;
-    const int darkestChannel = *std::min_element(colour.val, colour.val + 3);
     const int cells = cv::countNonZero(sheet);
     if (cells < fewest * static_cast<double>(sheet.total()) || IsRagged(page, sheet))
         return false;
+    const int darkestChannel = *std::min_element(colour.val, colour.val + 3);
+    const bool isPale = darkestChannel >= paleChannel, isAround = LiesAroundPrint(sheet);
     const double mean = cv::mean(page.brightness, sheet)[0];
     if (cv::countNonZero(sheet & page.isWritten) > written * cells) // most may lie in a shadow
-        return cv::mean(page.brightness, sheet & (page.brightness >= mean))[0] >= minMean;
-    // A cover of a dark colour is even all around too.
-    const bool isPale = darkestChannel >= paleChannel && mean * darkestChannel >= 255 * minMean;
-    return isPale && LiesAroundPrint(sheet);
+        return (isPale || isAround) &&
+               cv::mean(page.brightness, sheet & (page.brightness >= mean))[0] >= minMean;
+    return isPale && isAround && mean * darkestChannel >= 255 * minMean;
 }
 
 // The cells of the sheet that lie on the edge of something are no print.
