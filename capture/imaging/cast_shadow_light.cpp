@@ -42,8 +42,9 @@ private:
 };
 
 ShadowField::ShadowField(const cv::Mat &value, const cv::Mat &inShadow)
-    : m_scale(static_cast<float>(value.cols) / columns),
-      m_size(columns, std::max(1, cvRound(static_cast<float>(value.rows) / m_scale)))
+    : m_scale(std::max(1.0f, static_cast<float>(value.cols) / columns)),
+      m_size(std::max(1, cvRound(static_cast<float>(value.cols) / m_scale)),
+             std::max(1, cvRound(static_cast<float>(value.rows) / m_scale)))
 {
     constexpr double cell = 4;
     cv::resize(inShadow, m_inShadow, m_size, 0, 0, cv::INTER_LINEAR);

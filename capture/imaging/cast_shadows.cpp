@@ -11,13 +11,14 @@
 namespace
 {
 
-constexpr int fine = 100; // columns
+constexpr int fine = 100;        // columns
+constexpr float faintest = 0.3f; // the logarithm: print has many fainter steps
 
 // How deep the most credible shadow is, from a quick look at each depth; 0 when there is none.
 float FindDepth(const PageCells &page)
 {
     constexpr int coarse = 50;
-    constexpr float faintest = 0.2f, deepest = 1, next = 1.4f, leastScore = 15;
+    constexpr float deepest = 1, next = 1.4f, leastScore = 15;
     const ShadowGrid grid(page, coarse);
     float best = leastScore, found = 0;
     for (float depth = faintest; depth < deepest; depth *= next) {
@@ -34,6 +35,7 @@ float FindDepth(const PageCells &page)
 std::optional<CastShadow> FindShadow(const PageCells &page)
 {
     constexpr float leastScore = 60, clearlyOther = 0.05f;
+    constexpr double smallest = 0.03; // of the page: less is a dark thing in a picture
     float depth = FindDepth(page);
     if (depth == 0)
         return std::nullopt;
@@ -46,10 +48,14 @@ std::optional<CastShadow> FindShadow(const PageCells &page)
     }
     grid.DropParts(region, depth);
     ShowStep("cast shadow", region);
-    if (!grid.CreditOf(region, depth).IsSound(leastScore))
+    depth = grid.DepthAlong(region, depth);
+    if (!grid.CreditOf(region, depth).IsSound(leastScore) || depth < faintest ||
+        cv::countNonZero(region) < smallest * static_cast<double>(region.total()))
         return std::nullopt;
-    return CastShadow{region, std::exp(-grid.DepthAlong(region, depth))};
+    return CastShadow{region, std::exp(-depth)};
 }
+
+} // namespace
 
 PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow)
 {
@@ -62,7 +68,13 @@ PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow)
     return result;
 }
 
-} // namespace
+void CastShadowOn(const CastShadow &shadow, cv::Mat &cells)
+{
+    cv::Mat isDark, dark;
+    cv::resize(shadow.inShadow, isDark, cells.size(), 0, 0, cv::INTER_LINEAR);
+    cells.convertTo(dark, CV_8U, shadow.light);
+    dark.copyTo(cells, isDark > 127);
+}
 
 std::vector<CastShadow> FindCastShadows(const PageCells &page)
 {

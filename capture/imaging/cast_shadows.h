@@ -11,12 +11,16 @@ struct CastShadow
     float light;      // the share that is left in it
 };
 
-// For pages without paper, such as covers and photographs: nothing there tells the light.
+// For pages on which little paper or none tells the light, such as covers and photographs.
 std::vector<CastShadow> FindCastShadows(const PageCells &page);
 
 // Without paper, a faint edge in a picture may pass for a straight shadow.
 bool IsCredible(const StraightShadow &shadow, const PageCells &page);
 
-// Darkens the light on a page by a shadow, whose rim is as soft as the picture's brightness tells
-// and lies exactly there. The light is of the value's size.
+// The page as if the shadow did not lie on it.
+PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow);
+
+// Darkens the light on a page by a shadow: cell by cell, and pixel by pixel, whose rim is as soft
+// as the picture's brightness tells and lies exactly there.
+void CastShadowOn(const CastShadow &shadow, cv::Mat &cells);
 void CastShadowOn(const cv::Mat &value, const CastShadow &shadow, cv::Mat &light);

@@ -108,6 +108,25 @@ cv::Mat FindPrint(const cv::Mat &sheet)
     return print;
 }
 
+// Where much is printed, the paper doesn't tell what light lies on that.
+std::vector<CastShadow> TakeShadowsOffPrint(PageCells &page, cv::Mat &sheet)
+{
+    constexpr double mostlyPaper = 0.8, leastLeft = 0.5;
+    const int cells = cv::countNonZero(sheet);
+    if (cells >= mostlyPaper * static_cast<double>(sheet.total()))
+        return {};
+    PageCells lit = page;
+    const std::vector<CastShadow> shadows = FindCastShadows(page);
+    for (const CastShadow &shadow : shadows)
+        lit = WithoutShadow(lit, shadow);
+    const cv::Mat litSheet = shadows.empty() ? sheet : FindLitSheet(lit);
+    if (cv::countNonZero(litSheet) < leastLeft * cells)
+        return {};
+    page = lit;
+    sheet = litSheet;
+    return shadows;
+}
+
 // On a page without paper: what credible shadows leave of the light. Empty when there are none.
 PaperLight LightOnPicture(const cv::Mat &value, const PageCells &page,
                           std::vector<StraightShadow> straight)
@@ -137,13 +156,16 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     const int columns = std::clamp(gridWidth, 1, std::max(1, value.cols / minCellSide));
     const PageCells measured = MeasureCells(value, picture, columns);
     const std::vector<StraightShadow> shadows = FindStraightShadows(measured);
-    const PageCells page = shadows.empty() ? measured : WithoutShadows(measured, shadows);
+    PageCells page = shadows.empty() ? measured : WithoutShadows(measured, shadows);
     const cv::Size grid = page.brightness.size();
-    const cv::Mat sheet = FindLitSheet(page);
+    cv::Mat sheet = FindLitSheet(page);
     PaperLight light;
     light.colour = MeanColour(page.tint, sheet);
     if (!IsPaper(page, sheet, light.colour, minPaperMean))
         return LightOnPicture(value, measured, shadows);
+    std::vector<CastShadow> others;
+    if (pageType != ePageCard)
+        others = TakeShadowsOffPrint(page, sheet);
     light.colour = PaperColour(light.colour, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints
@@ -155,6 +177,10 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     cv::resize(cells.light, light.brightness, value.size());
     CastShadows(shadows, cells.light);
     CastShadows(shadows, value, grid, light.brightness);
+    for (const CastShadow &shadow : others) {
+        CastShadowOn(shadow, cells.light);
+        CastShadowOn(value, shadow, light.brightness);
+    }
     FollowShadowRims(value, cells.light, cells.ground, light.brightness);
     return light;
 }

@@ -25,9 +25,10 @@ bool Credit::IsSound(float leastScore) const
 }
 
 ShadowGrid::ShadowGrid(const PageCells &page, int columns)
-    : m_size(columns, std::max(1, page.brightness.rows * columns / page.brightness.cols))
+    : m_size(std::min(columns, page.brightness.cols), 0)
 {
     constexpr double darkest = 6;
+    m_size.height = std::max(1, page.brightness.rows * m_size.width / page.brightness.cols);
     cv::Mat logarithm, tint;
     page.brightness.convertTo(logarithm, CV_32F);
     cv::log(cv::max(logarithm, darkest), logarithm);
@@ -106,6 +107,8 @@ float ShadowGrid::CostOfRim(const Pair &pair, float step, float depth)
 // A minimal cut between places in the light and places in the shadow.
 cv::Mat ShadowGrid::BestRegion(float depth) const
 {
+    if (m_pairs.empty()) // a single place
+        return cv::Mat::zeros(m_size, CV_8U);
     cv::detail::GCGraph<float> graph(static_cast<unsigned>(m_size.area()),
                                      static_cast<unsigned>(m_pairs.size() * 2));
     std::vector<float> costInLight(static_cast<size_t>(m_size.area()));
