@@ -1,12 +1,14 @@
 #include "capture/ui/mainwindow/capture_run.h"
 
 static constexpr int kSecond = 1000;
+static constexpr int kPauseWhenBusy = 100;
 
 CaptureRun::CaptureRun(Owner owner, CVideoFrame *preview)
     : m_owner(std::move(owner)), m_watcher(nullptr)
 {
     m_watcher.SetVideoFrame(preview);
     connect(&m_timer, &QTimer::timeout, this, &CaptureRun::Tick);
+    connect(&m_waiting, &QTimer::timeout, this, &CaptureRun::CaptureDocument);
     connect(&m_watcher, &AutoCaptureThread::NewDocumentFound, this, &CaptureRun::FindNewDocument);
     connect(&m_watcher, &AutoCaptureThread::NoNewDocumentFound, this, &CaptureRun::FindNoDocument);
     connect(&m_watcher, &AutoCaptureThread::DocumentIsCaptured, this, &CaptureRun::FindOldDocument);
@@ -56,7 +58,7 @@ void CaptureRun::Tick()
 {
     if (--m_iSecondsLeft <= 0) {
         m_iSecondsLeft = m_owner.seconds();
-        if (m_owner.capture())
+        if (m_owner.capture({}))
             ++m_iCount;
         if (!m_bOn)
             return; // the capture met a fault that ends the run
@@ -69,9 +71,20 @@ void CaptureRun::Tick()
 // What the thread reports may have been on its way when the run was ended.
 void CaptureRun::FindNewDocument()
 {
+    m_document = m_watcher.TakeDocument();
+    CaptureDocument();
+}
+
+// A merge or another capture may be in the way. The document waits, or nobody would come back to
+// it.
+void CaptureRun::CaptureDocument()
+{
+    m_waiting.stop();
     if (!IsWatching())
         return;
-    if (m_owner.capture())
+    if (m_owner.isBusy())
+        m_waiting.start(kPauseWhenBusy);
+    else if (m_owner.capture(std::exchange(m_document, {})))
         ++m_iCount;
     TellAutomatic(tr("<h3>Auto Capture Mode</h3>\n<p>%1 captured</p>\n"
                      "<p>Found new document</p>"));
@@ -85,8 +98,9 @@ void CaptureRun::FindNoDocument()
 
 void CaptureRun::FindOldDocument()
 {
-    TellAutomatic(tr("<h3>Auto Capture Mode</h3>\n<p>%1 captured</p>\n"
-                     "<p>Current document is captured</p>"));
+    if (!m_owner.isBusy()) // else it may wait, or its name is being asked for
+        TellAutomatic(tr("<h3>Auto Capture Mode</h3>\n<p>%1 captured</p>\n"
+                         "<p>Current document is captured</p>"));
 }
 
 void CaptureRun::TellAutomatic(const QString &news)
