@@ -1,10 +1,10 @@
 #include "capture/imaging/paper_light.h"
 
+#include "capture/imaging/cast_shadows.h"
 #include "capture/imaging/light_under_print.h"
 #include "capture/imaging/lit_sheet.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/shadow_rims.h"
-#include "capture/imaging/straight_shadows.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -80,8 +80,8 @@ cv::Vec3b PaperColour(const cv::Vec3b &colour, const cv::Mat &sheet)
     return isSlight || LiesAroundPrint(sheet) ? colour : cv::Vec3b::all(255);
 }
 
-// Photographs and covers have even parts too. But paper is written on, or else it is pale and lies
-// all around the print.
+// Photographs and covers have even parts too. But paper is pale or lies all around the print: both,
+// and lit well, unless it is written on.
 bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colour, int minMean)
 {
     constexpr double fewest = 0.2, written = 0.04;
@@ -89,11 +89,13 @@ bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colou
     const int cells = cv::countNonZero(sheet);
     if (cells < fewest * static_cast<double>(sheet.total()) || IsRagged(page, sheet))
         return false;
+    const int darkestChannel = *std::min_element(colour.val, colour.val + 3);
+    const bool isPale = darkestChannel >= paleChannel, isAround = LiesAroundPrint(sheet);
     const double mean = cv::mean(page.brightness, sheet)[0];
     if (cv::countNonZero(sheet & page.isWritten) > written * cells) // most may lie in a shadow
-        return cv::mean(page.brightness, sheet & (page.brightness >= mean))[0] >= minMean;
-    const bool isPale = *std::min_element(colour.val, colour.val + 3) >= paleChannel;
-    return isPale && mean >= minMean && LiesAroundPrint(sheet);
+        return (isPale || isAround) &&
+               cv::mean(page.brightness, sheet & (page.brightness >= mean))[0] >= minMean;
+    return isPale && isAround && mean * darkestChannel >= 255 * minMean;
 }
 
 // The cells of the sheet that lie on the edge of something are no print.
@@ -106,6 +108,45 @@ cv::Mat FindPrint(const cv::Mat &sheet)
     return print;
 }
 
+// Where much is printed, the paper doesn't tell what light lies on that.
+std::vector<CastShadow> TakeShadowsOffPrint(PageCells &page, cv::Mat &sheet)
+{
+    constexpr double mostlyPaper = 0.8, leastLeft = 0.5;
+    const int cells = cv::countNonZero(sheet);
+    if (cells >= mostlyPaper * static_cast<double>(sheet.total()))
+        return {};
+    PageCells lit = page;
+    const std::vector<CastShadow> shadows = FindCastShadows(page);
+    for (const CastShadow &shadow : shadows)
+        lit = WithoutShadow(lit, shadow);
+    const cv::Mat litSheet = shadows.empty() ? sheet : FindLitSheet(lit);
+    if (cv::countNonZero(litSheet) < leastLeft * cells)
+        return {};
+    page = lit;
+    sheet = litSheet;
+    return shadows;
+}
+
+// On a page without paper: what credible shadows leave of the light. Empty when there are none.
+PaperLight LightOnPicture(const cv::Mat &value, const PageCells &page,
+                          std::vector<StraightShadow> straight)
+{
+    // Faint ones beside a credible one may be its soft rim.
+    if (std::none_of(straight.begin(), straight.end(),
+                     [&page](const StraightShadow &shadow) { return IsCredible(shadow, page); }))
+        straight.clear();
+    const std::vector<CastShadow> others =
+        FindCastShadows(straight.empty() ? page : WithoutShadows(page, straight));
+    if (straight.empty() && others.empty())
+        return {};
+    PaperLight light{cv::Mat(value.size(), CV_8U, cv::Scalar(255)),
+                     cv::Mat(value.size(), CV_8U, cv::Scalar(255)), cv::Vec3b::all(255), false};
+    CastShadows(straight, value, page.brightness.size(), light.brightness);
+    for (const CastShadow &shadow : others)
+        CastShadowOn(value, shadow, light.brightness);
+    return light;
+}
+
 } // namespace
 
 PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMean,
@@ -115,19 +156,16 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     const int columns = std::clamp(gridWidth, 1, std::max(1, value.cols / minCellSide));
     const PageCells measured = MeasureCells(value, picture, columns);
     const std::vector<StraightShadow> shadows = FindStraightShadows(measured);
-    const PageCells page = shadows.empty() ? measured : WithoutShadows(measured, shadows);
+    PageCells page = shadows.empty() ? measured : WithoutShadows(measured, shadows);
     const cv::Size grid = page.brightness.size();
-    const cv::Mat sheet = FindLitSheet(page);
+    cv::Mat sheet = FindLitSheet(page);
     PaperLight light;
     light.colour = MeanColour(page.tint, sheet);
-    if (!IsPaper(page, sheet, light.colour, minPaperMean)) {
-        if (!shadows.empty()) {
-            light = {cv::Mat(value.size(), CV_8U, cv::Scalar(255)),
-                     cv::Mat(value.size(), CV_8U, cv::Scalar(255)), cv::Vec3b::all(255), false};
-            CastShadows(shadows, value, grid, light.brightness);
-        }
-        return light;
-    }
+    if (!IsPaper(page, sheet, light.colour, minPaperMean))
+        return LightOnPicture(value, measured, shadows);
+    std::vector<CastShadow> others;
+    if (pageType != ePageCard)
+        others = TakeShadowsOffPrint(page, sheet);
     light.colour = PaperColour(light.colour, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints
@@ -139,6 +177,10 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     cv::resize(cells.light, light.brightness, value.size());
     CastShadows(shadows, cells.light);
     CastShadows(shadows, value, grid, light.brightness);
+    for (const CastShadow &shadow : others) {
+        CastShadowOn(shadow, cells.light);
+        CastShadowOn(value, shadow, light.brightness);
+    }
     FollowShadowRims(value, cells.light, cells.ground, light.brightness);
     return light;
 }

@@ -213,6 +213,24 @@ TEST(ShadowRemoval, TakesStraightShadowsOffBlueprints)
     EXPECT_LT(cv::countNonZero(result.reshape(1) > 12), 0.002 * result.total());
 }
 
+// Also a shadow of any other outline, whatever it lies on; but not the cover's own dark colour.
+TEST(ShadowRemoval, TakesAnArmsShadowOffCovers)
+{
+    cv::Mat print(2200, 1600, CV_8UC3), page, result;
+    for (int y = 0; y < print.rows; y++)
+        print.row(y).setTo(cv::Scalar(150 - y / 20, 60 + y / 20, 40 + y / 30));
+    cv::putText(print, "Covers", {200, 500}, cv::FONT_HERSHEY_SIMPLEX, 9, {230, 240, 240}, 30);
+    EXPECT_FALSE(CImageProcess().GrayStretchEx(print, result, 200, 255, 90, ePageDocument));
+
+    cv::Mat light(print.size(), CV_8UC3, cv::Scalar::all(255));
+    cv::line(light, {1700, 2000}, {700, 900}, cv::Scalar::all(140), 350, cv::LINE_AA);
+    cv::GaussianBlur(light, light, {0, 0}, 8);
+    cv::multiply(print, light, page, 1.0 / 255);
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
+    cv::absdiff(result, print, result);
+    EXPECT_LT(cv::countNonZero(result.reshape(1) > 16), 0.002 * result.total());
+}
+
 // The rows of a table and boxes behind print are no shadows, neither gray nor in pale colours, and
 // stay under the rim of one.
 TEST(ShadowRemoval, KeepsTheGroundsOfPrint)

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "capture/imaging/straight_shadows.h"
+
+#include <vector>
+
+// A shadow of any outline, as an arm or a hand throws it over whatever is printed there.
+struct CastShadow
+{
+    cv::Mat inShadow; // 255 in the cells that lie in it; coarser than the page's
+    float light;      // the share that is left in it
+};
+
+// For pages on which little paper or none tells the light, such as covers and photographs.
+std::vector<CastShadow> FindCastShadows(const PageCells &page);
+
+// Without paper, a faint edge in a picture may pass for a straight shadow.
+bool IsCredible(const StraightShadow &shadow, const PageCells &page);
+
+// The page as if the shadow did not lie on it.
+PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow);
+
+// Darkens the light on a page by a shadow: cell by cell, and pixel by pixel, whose rim is as soft
+// as the picture's brightness tells and lies exactly there.
+void CastShadowOn(const CastShadow &shadow, cv::Mat &cells);
+void CastShadowOn(const cv::Mat &value, const CastShadow &shadow, cv::Mat &light);
