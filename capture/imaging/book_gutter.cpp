@@ -12,7 +12,8 @@ namespace pagecam
 namespace
 {
 
-constexpr int blocks = 60, margin = 4; // down the page
+constexpr int blocks = 60, margin = 4;    // down the page
+constexpr int fine = 3 * blocks, rim = 4; // of these the outermost ones, without the very first
 
 // How much darker each column is than those at a distance on either side, block by block, as a
 // logarithm of the light. One block may count only so much.
@@ -32,6 +33,13 @@ cv::Mat MeanRow(const cv::Mat &rows)
     cv::Mat mean;
     cv::reduce(rows, mean, 0, cv::REDUCE_AVG);
     return mean;
+}
+
+cv::Mat RimsOf(const cv::Mat &page)
+{
+    cv::Mat rims;
+    cv::vconcat(page.rowRange(1, rim), page.rowRange(fine - rim, fine - 1), rims);
+    return rims;
 }
 
 int HighestColumn(const cv::Mat &row, double &highest)
@@ -58,7 +66,6 @@ int FindGutter(const cv::Mat &flat, int supposed)
 {
     constexpr double near = 0.04, wide = 0.018, narrow = 0.007; // of the book's width
     constexpr double leastDepth = 0.015, crossed = 0.15;        // by pictures and shadows
-    constexpr int fine = 3 * blocks, rim = 4;
     const int reach = cvRound(near * flat.cols);
     const int distance = std::max(2, cvRound(wide * flat.cols));
     const cv::Range band(supposed - reach - distance, supposed + reach + distance + 1);
@@ -66,9 +73,7 @@ int FindGutter(const cv::Mat &flat, int supposed)
         return -1;
     // The outermost blocks may show the desk.
     const cv::Mat page = LightIn(blocks, flat.colRange(band)).rowRange(1, blocks - 1);
-    const cv::Mat all = LightIn(fine, flat.colRange(band));
-    cv::Mat rims;
-    cv::vconcat(all.rowRange(1, rim), all.rowRange(fine - rim, fine - 1), rims);
+    const cv::Mat rims = RimsOf(LightIn(fine, flat.colRange(band)));
 
     // A line of print or of a frame ends before the page does, the gutter goes from top to bottom.
     cv::Mat sorted;
@@ -141,22 +146,26 @@ bool IsUnprinted(const cv::Mat &flat, int column)
 
 int FindSeam(const cv::Mat &flat, int supposed)
 {
-    constexpr double near = 0.006;        // of the book's width: so exactly the spine is known
+    constexpr double near = 0.008;        // of the book's width: so exactly the spine is known
     constexpr int beside = 4, clear = 20; // pixels and gray levels
     constexpr size_t mostUnclear = blocks / 4;
     const int reach = cvRound(near * flat.cols);
     const cv::Range band(supposed - reach - beside, supposed + reach + beside + 1);
-    if (band.start < 0 || band.end > flat.cols || flat.rows < blocks)
+    if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
         return supposed;
-    cv::Mat colours, steps;
-    cv::resize(flat.colRange(band), colours, {band.size(), blocks}, 0, 0, cv::INTER_AREA);
-    cv::absdiff(colours.colRange(0, band.size() - 2 * beside),
-                colours.colRange(2 * beside, band.size()), steps);
-    cv::sort(BrightestChannel(steps), steps, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
-    double highest = 0;
-    cv::Point at;
-    cv::minMaxLoc(steps.row(mostUnclear), nullptr, &highest, nullptr, &at);
-    return highest < clear ? supposed : band.start + beside + at.x;
+    const auto stepsIn = [&](int rows) {
+        cv::Mat colours, steps;
+        cv::resize(flat.colRange(band), colours, {band.size(), rows}, 0, 0, cv::INTER_AREA);
+        cv::absdiff(colours.colRange(0, band.size() - 2 * beside),
+                    colours.colRange(2 * beside, band.size()), steps);
+        return BrightestChannel(steps);
+    };
+    cv::Mat sorted;
+    cv::sort(stepsIn(blocks), sorted, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+    double highest = 0; // frames end before the page does
+    const int at =
+        HighestColumn(cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(stepsIn(fine)))), highest);
+    return highest < clear ? supposed : band.start + beside + at;
 }
 
 } // namespace pagecam
