@@ -15,6 +15,16 @@ function(install_program target folder)
     install(FILES ${link} DESTINATION ${CMAKE_INSTALL_BINDIR})
 endfunction()
 
+# install_settings(<file> <folder>): what people changed there outlives the next installation.
+function(install_settings file folder)
+    get_filename_component(name ${file} NAME)
+    install(CODE "
+        set(folder \"\${CMAKE_INSTALL_PREFIX}/${folder}\")
+        if(NOT EXISTS \"\$ENV{DESTDIR}\${folder}/${name}\")
+            file(INSTALL \"${CMAKE_SOURCE_DIR}/${file}\" DESTINATION \"\${folder}\")
+        endif()")
+endfunction()
+
 # install_headers(<headers>...), named from the top of the sources
 function(install_headers)
     foreach(header ${ARGN})
@@ -36,7 +46,7 @@ if(VIDORRA_FACE)
     install(TARGETS duolive DESTINATION ${programs}/application/LiveDetect)
     foreach(service facematchsvc duocapsvc)
         install_program(${service} ${service})
-        install(FILES face/services/${service}/websocket.ini DESTINATION ${programs}/${service})
+        install_settings(face/services/${service}/websocket.ini ${programs}/${service})
     endforeach()
     set_target_properties(facematchsvc PROPERTIES INSTALL_RPATH "$ORIGIN/../application/FaceEngine")
     install(TARGETS embedder triscan lbpscan cascadex panscan DESTINATION ${CMAKE_INSTALL_LIBDIR})

@@ -76,11 +76,16 @@ unsigned long Fill(HiddenFile &target, FILE *source)
     return ferror(source) ? HAFS_HOST_READ_FAILED : HAFS_SUCCESS;
 }
 
-// What the key reports when a written file is closed belongs to the copy.
-unsigned long Finish(HiddenFile &target, unsigned long result)
+// What the key reports when a written file is closed belongs to the copy. Half a file would pass
+// for the whole one, and fill a key that was too small for it.
+unsigned long Finish(int device, const HiddenPath &path, HiddenFile &target, unsigned long result)
 {
     const unsigned long closed = target.Close();
-    return result != HAFS_SUCCESS ? result : closed;
+    if (result == HAFS_SUCCESS)
+        result = closed;
+    if (result != HAFS_SUCCESS)
+        HAFS_DeleteFile(device, path.c_str());
+    return result;
 }
 
 } // namespace
@@ -96,7 +101,7 @@ unsigned long CopyFile(int device, const HostPath &from, const HiddenPath &to)
     HiddenFile target(device, to, HAFS_OPEN_CREATE);
     if (target.Error())
         return target.Error();
-    return Finish(target, Fill(target, source.get()));
+    return Finish(device, to, target, Fill(target, source.get()));
 }
 
 unsigned long CopyFile(int device, const HiddenPath &from, const HostPath &to)
@@ -127,5 +132,5 @@ unsigned long CopyFile(int device, const HiddenPath &from, const HiddenPath &to)
     const unsigned long result = ReadPieces(
         source, [&](const uint8_t *piece, size_t length) { return target.Write(piece, length); });
     source.Close();
-    return Finish(target, result);
+    return Finish(device, to, target, result);
 }

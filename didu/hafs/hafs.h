@@ -1,7 +1,7 @@
 #ifndef DIDU_HAFS_H
 #define DIDU_HAFS_H
 
-/* The hidden area of a security key: a private file store behind a PIN.
+/* The hidden area of a newer security key: a private file store behind a PIN (library VaultFs).
  *
  * Every function gives a result code of hafs_codes.h. Paths in the hidden area and PINs are UTF-16
  * with a closing zero, host paths and names of keys UTF-8. Paths may be divided by '/' or '\'.
@@ -9,8 +9,12 @@
  * Where a function fills a buffer, its length goes in and the length of the content comes out. A
  * null buffer asks for the length alone; a short one gives the length and HAFS_BUFFER_TOO_SMALL.
  *
- * Any thread may call, and several programs may use a key at once. One file or listing serves one
- * thread at a time. */
+ * Any thread may call. One file or listing serves one thread at a time. Programs that share a key
+ * take turns: as long as one has a file or listing open, the others wait, at most until it has been
+ * idle for ten seconds. What it had open only gives errors then: open it anew.
+ *
+ * Once a key was pulled out, each call takes a second and gives HAFS_DEV_OP_ERROR, also when the
+ * key is back: connect and log in anew. */
 
 #include "didu/shared/hafs_codes.h"
 
@@ -93,7 +97,7 @@ unsigned long HAFS_Truncate(HAFS_FILE file, unsigned long length);
 unsigned long HAFS_GetFileLength(HAFS_FILE file, unsigned long *length);
 
 /* Both tell how much they moved, also after a failure. Less than asked for is no failure: the file
- * ended, or the key had no more room. */
+ * ended, or the key had no more room. Nothing to write is HAFS_DATA_LENGTH_ERROR. */
 unsigned long HAFS_ReadFile(HAFS_FILE file, void *buffer, unsigned long length,
                             unsigned long *done);
 unsigned long HAFS_ReadFileEx(HAFS_FILE file, void *buffer, unsigned long length,
@@ -102,6 +106,7 @@ unsigned long HAFS_WriteFile(HAFS_FILE file, const void *data, unsigned long len
                              unsigned long *done);
 
 unsigned long HAFS_DeleteFile(int device, const HAFS_CHAR *path);
+/* Within one directory. */
 unsigned long HAFS_RenameFile(int device, const HAFS_CHAR *oldPath, const HAFS_CHAR *newPath);
 
 /* ---- Directories and listings ---- */
@@ -111,7 +116,8 @@ unsigned long HAFS_CreateDir(int device, const HAFS_CHAR *path);
 unsigned long HAFS_CreateDirEx(int device, const HAFS_CHAR *path);
 unsigned long HAFS_DeleteDir(int device, const HAFS_CHAR *path, unsigned long flag);
 
-/* The pattern is a directory and "/" followed by "*" or a name. The end is HAFS_NO_MORE_ITEMS. */
+/* The pattern is a directory and "/" followed by "*" or a name. Entries come with their names
+ * alone, one too long for the record without any. The end is HAFS_NO_MORE_ITEMS. */
 unsigned long HAFS_FindFirstFile(int device, const HAFS_CHAR *pattern, HAFS_FIND *find,
                                  HAFS_FIND_DATA *entry);
 unsigned long HAFS_FindNextFile(HAFS_FIND find, HAFS_FIND_DATA *entry);
@@ -119,9 +125,9 @@ unsigned long HAFS_FindClose(HAFS_FIND find);
 
 /* ---- Copies. The directory that a tree is copied into must exist. ----
  *
- * The first failure ends a copy; what was copied before stays. Entries whose names are too long or
- * can't be kept on the other side are left out, the rest is copied, and the result then says
- * HAFS_NAME_TOO_LONG or HAFS_INVALID_NAME. */
+ * The first failure ends a copy; whole files that were copied before stay. Entries whose names are
+ * too long or can't be kept on the other side are left out, the rest is copied, and the result then
+ * says HAFS_NAME_TOO_LONG or HAFS_INVALID_NAME. */
 
 unsigned long HAFS_CopyHostFileToHA(int device, const char *hostPath, const HAFS_CHAR *path);
 unsigned long HAFS_CopyHAFileToHost(int device, const HAFS_CHAR *path, const char *hostPath);

@@ -27,6 +27,13 @@ enum
     USER_TYPE = 1
 };
 
+enum /* who may do something */
+{
+    SECURE_ADM_ACCOUNT = 0x01,
+    SECURE_USER_ACCOUNT = 0x10,
+    SECURE_ANYONE_ACCOUNT = 0xFF
+};
+
 enum
 {
     SGD_SM4_ECB = 0x00000401,
@@ -52,6 +59,7 @@ enum
 #define ECC_MAX_COORDINATE_LEN 64 /* shorter numbers stand at the end, after zeros */
 #define ECC_MAX_MODULUS_LEN 64
 
+/* Texts that fill their field have no closing zero. */
 #pragma pack(push, 1)
 
 typedef struct
@@ -144,7 +152,7 @@ typedef struct
 {
     BYTE IV[MAX_IV_LEN];
     ULONG IVLen;
-    ULONG PaddingType; /* 0 none, else whole blocks are filled up by EncryptFinal */
+    ULONG PaddingType; /* 0 none, 1 PKCS #7 */
     ULONG FeedBitLen;
 } BLOCKCIPHERPARAM, *PBLOCKCIPHERPARAM;
 

@@ -6,6 +6,11 @@
  * asks for the length alone. Handles die with their connection: after SAR_DEVICE_REMOVED connect
  * again. So does a process that was forked off: it connects, opens and logs in for itself.
  *
+ * Whoever connects the same key, or opens the same application or container, once more gets the
+ * same handle, and the first to close it closes it for all threads.
+ *
+ * Names have 1 to 64 bytes, those of files 32; PINs have 1 to 16, and a key may want more than one.
+ *
  * Environment: with DIDU_LOG=1 (or 2, for more) every command is told on standard error, without
  * its data. DIDU_LOCK_TIMEOUT_MS is how long a call waits for other programs, 30000 unless it is
  * set. */
@@ -30,22 +35,26 @@ ULONG SKF_WaitForDevEvent(LPSTR szDevName, ULONG *pulDevNameLen, ULONG *pulEvent
 ULONG SKF_CancelWaitForDevEvent(void);
 /* Names with a zero after each and one more at the end. */
 ULONG SKF_EnumDev(BOOL bPresent, LPSTR szNameList, ULONG *pulSize);
+/* SAR_DEVICE_REMOVED for a listed key: this user may not read and write its /dev/sg node. */
 ULONG SKF_ConnectDev(const char *szName, DEVHANDLE *phDev);
 ULONG SKF_DisConnectDev(DEVHANDLE hDev);
 ULONG SKF_GetDevState(const char *szDevName, ULONG *pulDevState);
 ULONG SKF_SetLabel(DEVHANDLE hDev, const char *szLabel);
 ULONG SKF_GetDevInfo(DEVHANDLE hDev, DEVINFO *pDevInfo);
-/* Keeps other programs off the key. Milliseconds; 0 tries once, 0xFFFFFFFF waits without limit. */
+/* Keeps other programs off the key. Milliseconds; 0 tries once, 0xFFFFFFFF waits without limit. A
+ * program that ends without unlocking keeps it for another five seconds. */
 ULONG SKF_LockDev(DEVHANDLE hDev, ULONG ulTimeOut);
 ULONG SKF_UnlockDev(DEVHANDLE hDev);
 ULONG SKF_Transmit(DEVHANDLE hDev, const BYTE *pbCommand, ULONG ulCommandLen, BYTE *pbData,
                    ULONG *pulDataLen);
 ULONG SKF_ChangeDevAuthKey(DEVHANDLE hDev, const BYTE *pbKeyValue, ULONG ulKeyLen);
 ULONG SKF_DevAuth(DEVHANDLE hDev, const BYTE *pbAuthData, ULONG ulLen);
+/* 256 bytes at most. */
 ULONG SKF_GenRandom(DEVHANDLE hDev, BYTE *pbRandom, ULONG ulRandomLen);
 
 /* ---- Applications and PINs ---- */
 
+/* dwAdminPinRetryCount (1 to 255, else it is 10) holds for both PINs. */
 ULONG SKF_CreateApplication(DEVHANDLE hDev, const char *szAppName, const char *szAdminPin,
                             DWORD dwAdminPinRetryCount, const char *szUserPin,
                             DWORD dwUserPinRetryCount, DWORD dwCreateFileRights,
@@ -74,9 +83,11 @@ ULONG SKF_OpenContainer(HAPPLICATION hApplication, const char *szContainerName,
                         HCONTAINER *phContainer);
 ULONG SKF_CloseContainer(HCONTAINER hContainer);
 ULONG SKF_GetContainerType(HCONTAINER hContainer, ULONG *pulContainerType);
+/* 4096 bytes at most. */
 ULONG SKF_ImportCertificate(HCONTAINER hContainer, BOOL bSignFlag, const BYTE *pbCert,
                             ULONG ulCertLen);
 ULONG SKF_ExportCertificate(HCONTAINER hContainer, BOOL bSignFlag, BYTE *pbCert, ULONG *pulCertLen);
+/* An ECCPUBLICKEYBLOB. */
 ULONG SKF_ExportPublicKey(HCONTAINER hContainer, BOOL bSignFlag, BYTE *pbBlob, ULONG *pulBlobLen);
 
 ULONG SKF_CreateFile(HAPPLICATION hApplication, const char *szFileName, ULONG ulFileSize,
@@ -90,7 +101,7 @@ ULONG SKF_ReadFile(HAPPLICATION hApplication, const char *szFileName, ULONG ulOf
 ULONG SKF_WriteFile(HAPPLICATION hApplication, const char *szFileName, ULONG ulOffset,
                     const BYTE *pbData, ULONG ulSize);
 
-/* ---- SM2 ---- */
+/* ---- SM2. What is signed and verified are digests of 32 bytes; see SKF_DigestInit. ---- */
 
 ULONG SKF_GenECCKeyPair(HCONTAINER hContainer, ULONG ulAlgId, ECCPUBLICKEYBLOB *pBlob);
 ULONG SKF_ImportECCKeyPair(HCONTAINER hContainer, const ENVELOPEDKEYBLOB *pEnvelopedKeyBlob);
@@ -98,12 +109,14 @@ ULONG SKF_ECCSignData(HCONTAINER hContainer, const BYTE *pbDigest, ULONG ulDiges
                       ECCSIGNATUREBLOB *pSignature);
 ULONG SKF_ECCVerify(DEVHANDLE hDev, const ECCPUBLICKEYBLOB *pECCPubKeyBlob, const BYTE *pbData,
                     ULONG ulDataLen, const ECCSIGNATUREBLOB *pSignature);
-/* pData must have room for 324 encrypted bytes. */
+/* pData must have room for 324 encrypted bytes. The key stays in the device, so phSessionKey can
+ * only be closed; the other side gets a usable one from SKF_ImportSessionKey. */
 ULONG SKF_ECCExportSessionKey(HCONTAINER hContainer, ULONG ulAlgId, const ECCPUBLICKEYBLOB *pPubKey,
                               ECCCIPHERBLOB *pData, HANDLE *phSessionKey);
 /* pCipherText must have room for ulPlainTextLen encrypted bytes. */
 ULONG SKF_ExtECCEncrypt(DEVHANDLE hDev, const ECCPUBLICKEYBLOB *pECCPubKeyBlob,
                         const BYTE *pbPlainText, ULONG ulPlainTextLen, ECCCIPHERBLOB *pCipherText);
+/* The plain text is as long as CipherLen; pbPlainText can't be null. */
 ULONG SKF_ExtECCDecrypt(DEVHANDLE hDev, const ECCPRIVATEKEYBLOB *pECCPriKeyBlob,
                         const ECCCIPHERBLOB *pCipherText, BYTE *pbPlainText,
                         ULONG *pulPlainTextLen);
@@ -112,7 +125,11 @@ ULONG SKF_ExtECCSign(DEVHANDLE hDev, const ECCPRIVATEKEYBLOB *pECCPriKeyBlob, co
 ULONG SKF_ExtECCVerify(DEVHANDLE hDev, const ECCPUBLICKEYBLOB *pECCPubKeyBlob, const BYTE *pbData,
                        ULONG ulDataLen, const ECCSIGNATUREBLOB *pSignature);
 
-/* ---- Session keys, digests and MACs, computed on the host ---- */
+/* ---- Session keys, digests and MACs, computed on the host ----
+ *
+ * SKF_Encrypt, all decryption and the MACs take whole blocks of 16 bytes. Texts of other lengths go
+ * through SKF_EncryptUpdate and SKF_EncryptFinal with padding. Decryption leaves the padding where
+ * it is: the last byte says how many to take off. */
 
 ULONG SKF_SetSymmKey(DEVHANDLE hDev, const BYTE *pbKey, ULONG ulAlgID, HANDLE *phKey);
 ULONG SKF_ImportSessionKey(HCONTAINER hContainer, ULONG ulAlgId, const BYTE *pbWrapedData,

@@ -1,8 +1,9 @@
 #ifndef DIDU_KEYLINK_H
 #define DIDU_KEYLINK_H
 
-/* The transport of the newer security keys: finds them, carries commands to them and keeps programs
- * that use the same key out of each other's way. The SKF and the hidden-area library stand on it.
+/* The transport of the newer security keys (library KeyLink): finds them, carries commands to them
+ * and keeps programs that use the same key out of each other's way. The SKF and the hidden-area
+ * library stand on it.
  *
  * A command's way: arb_enter, msc_transact_apdu (one or several), arb_exit. */
 

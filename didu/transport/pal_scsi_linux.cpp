@@ -81,5 +81,7 @@ std::unique_ptr<ScsiDevice> ScsiDevice::Open(const char *path)
     // Not blocking: a device that some program has opened for itself alone is reported, not
     // awaited.
     const int file = path ? open(path, O_RDWR | O_NONBLOCK | O_CLOEXEC) : -1;
+    if (path && file < 0 && debug_log_level() > 0)
+        debug_log_msg("SCSI", "%s: %s", path, strerror(errno));
     return file >= 0 ? std::make_unique<ScsiGeneric>(file) : nullptr;
 }

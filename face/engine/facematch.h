@@ -3,8 +3,9 @@
 // What libfacematch.so offers to programs that load it and find its functions by name. Its models
 // lie beside it. Any thread may call it; calls wait for each other.
 //
-// Pictures are the bytes of a JPEG, PNG or BMP file. Results are 0 for success, else one of
-// FaceError.
+// Pictures are the bytes of a JPEG, PNG or BMP file. Places in them count from the upper left
+// corner of the picture as people see it, turned as its EXIF data say. Results are 0 for success,
+// else one of FaceError.
 
 enum FaceError
 {

@@ -129,7 +129,7 @@ TEST_F(CopyTest, FailuresAreToldAndLeaveOlderHostFilesAlone)
     EXPECT_EQ(HAFS_CopyHADirToHost(device, u"/", MakeOut().c_str()), HAFS_DEV_OP_ERROR);
 }
 
-TEST_F(CopyTest, AFullKeyIsAFailure)
+TEST_F(CopyTest, AFullKeyIsAFailureAndKeepsNoHalfFile)
 {
     SimulatedKeyOptions small;
     small.newer.hiddenAreaInKiB = 64;
@@ -139,4 +139,5 @@ TEST_F(CopyTest, AFullKeyIsAFailure)
     ASSERT_EQ(HAFS_VerifyPIN(full, u"12345678", nullptr), HAFS_SUCCESS);
     Store("large", Content(65537));
     EXPECT_EQ(HAFS_CopyHostFileToHA(full, (host / "large").c_str(), u"large"), HAFS_WRITE_FAILED);
+    EXPECT_EQ(HAFS_DeleteFile(full, u"large"), HAFS_FILE_NOT_FOUND);
 }

@@ -1,17 +1,21 @@
 #ifndef DIDU_LEGACY_HAFS_H
 #define DIDU_LEGACY_HAFS_H
 
-/* The hidden area of a security key of the older generation: a private file store behind a PIN. The
- * key only keeps sectors; the file system on them is this library's.
+/* The hidden area of an older security key: a private file store behind a PIN (library StashFs).
+ * The key only keeps sectors; the file system on them is this library's.
  *
- * Every function gives a result code of hafs_codes.h, or 0x0FF00000 plus a status word that the key
- * answered. Paths in the hidden area are whole ones divided by '\', "\folder\file", with at most
- * 255 units. They and PINs are UTF-16 with a closing zero, host paths UTF-8; on Windows all of them
- * are texts in the system's code page.
+ * Every function gives a result code of hafs_codes.h, 0x0FF00000 plus a status word that the key
+ * answered, or an errno value: ENODEV when the key has been pulled out, which has to be
+ * disconnected and connected again. Paths in the hidden area are whole ones divided by '\',
+ * "\folder\file", with at most 255 units. They and PINs are UTF-16 with a closing zero, host paths
+ * UTF-8; on Windows all of them are texts in the system's code page.
  *
  * Any thread may call, and several programs may use a key at once. One file or listing serves one
  * thread at a time; its handle ends with the connection. What a file gained in length is stored
- * when it is closed, everything else at once. */
+ * when it is closed, everything else at once.
+ *
+ * /etc/didu/legacykey.ini holds what the library and the keys know both; DIDU_LEGACYKEY_SETTINGS
+ * names another file. Without it no PIN can be verified: HAFS_NOT_INITIALIZED. */
 
 #include "didu/shared/hafs_codes.h"
 
@@ -62,8 +66,11 @@ uint32_t HAFS_SetPackageName(const char *name);
 uint32_t HAFS_GetVersion(char *text, unsigned long *length);
 #endif
 
-/* ---- PIN: 1 to 32 units, and as many bytes in UTF-8. The tries that are left may be null. ---- */
+/* ---- PIN: 1 to 32 units, and as many bytes in UTF-8. The tries that are left are told after a
+ * wrong PIN only, and may be null. ---- */
 
+/* HAFS_NOT_INITIALIZED also after the right PIN of an area that has never been formatted, which is
+ * possible then. */
 uint32_t HAFS_VerifyPIN(int device, const HAFS_TEXT *pin, uint8_t *tries);
 uint32_t HAFS_ChangePIN(int device, const HAFS_TEXT *oldPin, const HAFS_TEXT *newPin,
                         uint8_t *tries);
@@ -95,6 +102,7 @@ uint32_t HAFS_GetBlockSize(int device, unsigned long *bytes);
 uint32_t HAFS_OpenFile(int device, const HAFS_TEXT *path, unsigned long flags, void **file);
 uint32_t HAFS_CloseFile(void *file);
 uint32_t HAFS_ReadFile(void *file, uint8_t *data, unsigned long length, unsigned long *done);
+/* At least one byte. */
 uint32_t HAFS_WriteFile(void *file, uint8_t *data, unsigned long length, unsigned long *done);
 /* A position may lie behind the end; writing there fills the gap with zeros. */
 uint32_t HAFS_SetFilePos(void *file, unsigned long mode, int offset);
@@ -105,6 +113,7 @@ uint32_t HAFS_Truncate(void *file, unsigned long length); /* not below the posit
 uint32_t HAFS_GetFileLength(void *file, unsigned long *length);
 
 uint32_t HAFS_DeleteFile(int device, const HAFS_TEXT *path); /* or an empty directory */
+/* Within one directory. */
 uint32_t HAFS_RenameFile(int device, const HAFS_TEXT *oldPath, const HAFS_TEXT *newPath);
 
 /* ---- Directories and listings ---- */
@@ -117,7 +126,8 @@ uint32_t HAFS_CreateDirEx(int device, const HAFS_TEXT *path);
 #define HAFS_DELETE_TREE 2ul
 uint32_t HAFS_DeleteDir(int device, const HAFS_TEXT *path, unsigned long flag);
 
-/* The last part of the pattern is a name, or the beginning of names and '*'. */
+/* The last part of the pattern is a name, or the beginning of names and '*'. Entries come with
+ * their whole paths. */
 uint32_t HAFS_FindFirstFile(int device, const HAFS_TEXT *pattern, void **find, HAFS_ENTRY *entry);
 uint32_t HAFS_FindNextFile(void *find, HAFS_ENTRY *entry);
 uint32_t HAFS_FindClose(void *find);

@@ -10,7 +10,8 @@
  * only one of them has stands at the end.
  *
  * /etc/didu/legacykey.ini holds what the library and the keys know both;
- * DIDU_LEGACYKEY_SETTINGS names another file. */
+ * DIDU_LEGACYKEY_SETTINGS names another file. Without it most of what needs a PIN is
+ * SAR_NOTSUPPORTYETERR. */
 
 #include "didu/shared/sar_codes.h"
 #include "didu/shared/skf_records.h"
@@ -41,13 +42,6 @@ enum /* more algorithms than newer keys have */
     SGD_3DES_ECB = 0x00002001,
     SGD_3DES_CBC = 0x00002002,
     SGD_RSA = 0x00010000
-};
-
-enum /* who may do something */
-{
-    SECURE_ADM_ACCOUNT = 0x01,
-    SECURE_USER_ACCOUNT = 0x10,
-    SECURE_ANYONE_ACCOUNT = 0xFF
 };
 
 /* ---- Keys ---- */

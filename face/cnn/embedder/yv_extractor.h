@@ -12,9 +12,10 @@
 extern "C" {
 #endif
 
-// A new handle, or null when the file or stream doesn't hold a network that can run. threads is 0
-// for one thread and 1 for half of the processors; it holds for all handles of the process, and any
-// other value leaves it as it is.
+// A new handle, or null when the file or stream doesn't hold a network that can run; the one for
+// faces is model_feature192.bin, which lies beside libfacematch.so. threads is 0 for one thread and
+// 1 for half of the processors; it holds for all handles of the process, and any other value leaves
+// it as it is.
 void *YvExtractorInit(const char *path, int threads);
 void *YvExtractorInitF(FILE *stream, int threads); // read from where it stands, and left open
 void YvExtractorRelease(void **handle);            // which is null then

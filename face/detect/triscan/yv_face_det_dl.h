@@ -6,8 +6,8 @@
 // What libtriscan offers. A detector serves one call at a time. Nothing here throws.
 extern "C" {
 
-// 0, and the handle is a detector made of the model file; -2 when the file can't be opened, -10
-// when it holds no detector. The handle stays as it was then.
+// 0, and the handle is a detector made of the model file (model_detect.bin beside libfacematch.so);
+// -2 when the file can't be opened, -10 when it holds no detector. The handle stays as it was then.
 int YvFaceDetDLCreate(const char *path, void *&handle);
 
 // Appends the faces of a colour picture (8 bits, three channels) and sorts all rectangles by their

@@ -117,6 +117,7 @@ constexpr struct
     std::string_view name;
     size_t arguments;
     std::string (*run)(const Fields &fields);
+    bool changesSettings = false;
 } kCommands[] = {
     {"fr_detection_ws", 1, Detect},
     {"fr_get_feature_length_ws", 0, GetLength},
@@ -124,8 +125,8 @@ constexpr struct
     {"fr_get_features_from_file_with_rect_ws", 5, GetFeatureWithin},
     {"fr_get_feature_similarity_ws", 2, CompareFeatures},
     {"fr_get_similarity_ws", 2, ComparePictures},
-    {"fr_set_detection_para_ws", 3, SetDetection},
-    {"fr_set_detection_type_ws", 1, SetDetectionType},
+    {"fr_set_detection_para_ws", 3, SetDetection, true},
+    {"fr_set_detection_type_ws", 1, SetDetectionType, true},
 };
 
 } // namespace
@@ -154,9 +155,12 @@ std::string CYvFaceRecStandAloneHandle::Answer(connection_hdl hdl, std::string_v
     const Fields fields = SplitRequest(request);
     if (request == "fr_init_al_ws" || request == "fr_uninit_al_ws")
         return MakeReply(request, SetInitialised(hdl, request == "fr_init_al_ws"));
-    for (const auto &command : kCommands)
-        if (command.name == fields[0] && command.arguments + 1 == fields.size())
-            return command.run(fields);
+    for (const auto &command : kCommands) {
+        if (command.name != fields[0] || command.arguments + 1 != fields.size())
+            continue;
+        // Others wait: they shouldn't for answers that nobody will read.
+        return command.changesSettings || !hdl.expired() ? command.run(fields) : "";
+    }
     return RefuseUnknown(request, FR_BAD_ARGUMENT);
 }
 

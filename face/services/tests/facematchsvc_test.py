@@ -117,6 +117,17 @@ class FaceMatchService(ServiceTest):
         while one.ask("fr_get_feature_length_ws") != ["-103"]:
             self.assertLess(time.monotonic(), end)
 
+    def test_does_no_work_for_clients_that_have_gone(self):
+        self.start()
+        hasty, patient = self.client(), self.client()
+        self.assertEqual(patient.ask("fr_init_al_ws"), ["0"])
+        for _ in range(20):
+            hasty.send("fr_detection_ws", GROUP)
+        hasty.send("fr_set_detection_para_ws", 20, 0.9, 0)
+        hasty.close()
+        self.assertEqual(json.loads(patient.ask("fr_detection_ws", GROUP)[1])["hasface"], "0")
+        self.assertLess(self.log().count("Send response failed, data[fr_detection_ws"), 10)
+
     def test_shares_its_log_with_the_library(self):
         self.start()
         self.assertEqual(self.client().ask("fr_init_al_ws"), ["0"])

@@ -36,7 +36,7 @@ public class StashFs {
     public native int JNIHAFSTransmitEx(int device, byte[] command, int commandLength, byte[] answer,
             int answerLength);
 
-    /** Both return the tries that are left. */
+    /** Both return the tries that are left after a wrong PIN, else 0. */
     public native int JNIHAFSVerifyPIN(int device, String pin);
     public native int JNIHAFSChangePIN(int device, String oldPin, String newPin);
     public native void JNIHAFSLogout(int device);
