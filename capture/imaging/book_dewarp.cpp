@@ -30,6 +30,7 @@ bool IsWide(const BookShape &shape)
 int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
 {
     if (book.hasSpine) {
+        // Where pictures hide the gutter, the pages' equal widths tell more than how they bend.
         const int gutter = FindGutter(flat, supposed);
         return FindSeam(flat, gutter >= 0 ? gutter : flat.cols / 2);
     }
