@@ -104,7 +104,8 @@ QStringList UsableNames(const QStringList &barcodes)
     for (const QString &code : barcodes) {
         const bool printable =
             std::all_of(code.begin(), code.end(), [](QChar c) { return c.isPrint(); });
-        if (printable && ZTool::IsLegalFileName(code, kLongestName))
+        const bool hidden = code.startsWith('.'); // nobody would find the picture any more
+        if (printable && !hidden && ZTool::IsLegalFileName(code, kLongestName))
             names.append(CutToBytes(code, kLongestStem));
     }
     return names;

@@ -54,7 +54,9 @@ QString AskForFileName()
     FileNameDialog dialog(FileNameDialog::tr("Enter custom file name"), 300);
     dialog.Edit()->setMaxLength(100);
     return dialog.Ask([](const QString &name) {
-        return ZTool::IsLegalFileName(name, 260) ? QString()
-                                                 : FileNameDialog::tr("illegal file name.");
+        const bool hidden = name.startsWith('.'); // nobody would find the file any more
+        return !hidden && ZTool::IsLegalFileName(name, 260)
+                   ? QString()
+                   : FileNameDialog::tr("illegal file name.");
     });
 }

@@ -1,4 +1,5 @@
 #include "capture/pipeline/barcode_texts.h"
+#include "capture/pipeline/output_name.h"
 #include "capture/pipeline/tests/task_runner.h"
 #include "testkit/codes/draw_codes.h"
 #include "testkit/temporary_folder.h"
@@ -50,6 +51,12 @@ TEST(Barcode, NamesThePictureAndKeepsTheTextsWhole)
                 testing::UnorderedElementsAre("4006381333931", QString::fromStdString(wifi)));
     EXPECT_EQ(ReadWhole(task["TargetFile"].toString().toStdString()), texts);
     EXPECT_EQ(ReadWhole(folder / "4006381333931.txt"), "somebody's notes");
+}
+
+TEST(Barcode, GivesNoNameThatIsForbiddenOrHidden)
+{
+    EXPECT_EQ(UsableNames({"../up", ".hidden", "tab\there", "50%", "", "A 17"}),
+              QStringList("A 17"));
 }
 
 TEST(Barcode, ThinBarsAreReadThoughThePageIsSavedInBlackAndWhite)

@@ -543,7 +543,7 @@ Some of them take effect when the application is restarted.</translation>
     <name>CaptureTask</name>
     <message>
         <source>Book-Flatten Failed</source>
-        <translation>The book pages can&apos;t be flattened</translation>
+        <translation>Book not flattened</translation>
     </message>
     <message>
         <source>Generation Failure</source>

@@ -112,7 +112,7 @@ bool CGraphicsModule::IsEmpty() const
 
 bool CGraphicsModule::HasFile() const
 {
-    return !IsEmpty() && QFileInfo::exists(m_strFileName);
+    return !IsEmpty() && QFileInfo(m_strFileName).isAbsolute();
 }
 
 // ---- The picture

@@ -61,6 +61,7 @@ void AutoCaptureThread::Begin()
     {
         const QMutexLocker locker(&m_lock);
         m_bStop = false;
+        m_documents.clear();
     }
     start();
 }
@@ -70,6 +71,16 @@ void AutoCaptureThread::Stop()
     const QMutexLocker locker(&m_lock);
     m_bStop = true;
     m_stopped.wakeAll();
+}
+
+Shot AutoCaptureThread::TakeDocument()
+{
+    const QMutexLocker locker(&m_lock);
+    if (m_documents.empty())
+        return {};
+    const Shot oldest = m_documents.front();
+    m_documents.pop_front();
+    return oldest;
 }
 
 bool AutoCaptureThread::Sleep(int iMilliseconds)
@@ -115,19 +126,23 @@ void AutoCaptureThread::run()
 
 void AutoCaptureThread::Inspect(Scene &previous)
 {
-    cv::Mat frame, current;
-    if (!m_pVideoFrame.load()->CaptureImage(frame) || frame.empty())
+    Shot shot;
+    cv::Mat current;
+    if (!m_pVideoFrame.load()->CaptureImage(shot.frame, &shot.chosenSize) || shot.frame.empty())
         return;
-    cv::resize(frame, current, cv::Size(), kInspectScale, kInspectScale, cv::INTER_LINEAR);
-    frame.release();
+    cv::resize(shot.frame, current, cv::Size(), kInspectScale, kInspectScale, cv::INTER_LINEAR);
 
     // A document is new when the picture has changed and then held still for one interval.
     const bool isStill = !previous.wasDisturbed && LooksLike(previous.picture, current);
-    if (!HasDocument(previous.picture))
+    if (!HasDocument(previous.picture)) {
         emit NoNewDocumentFound();
-    else if (isStill && !previous.isStill)
+    } else if (isStill && !previous.isStill) {
+        QMutexLocker locker(&m_lock);
+        m_documents.push_back(shot);
+        locker.unlock();
         emit NewDocumentFound();
-    else if (isStill)
+    } else if (isStill) {
         emit DocumentIsCaptured();
+    }
     previous = {current, isStill, false};
 }

@@ -1,11 +1,12 @@
 #pragma once
 
+#include "capture/ui/mainwindow/shutter.h"
+
 #include <QMutex>
 #include <QThread>
 #include <QWaitCondition>
 #include <atomic>
-
-class CVideoFrame;
+#include <deque>
 
 // Watches the preview and tells when a new document lies still under the camera. Owned by the main
 // window, which starts a run with Begin and ends it with Stop.
@@ -22,6 +23,10 @@ public:
 
     void Begin(); // a run that is still ending stays as it is; see ThreadStopped
     void Stop();  // the run ends after the inspection under way
+
+    // The frame in which a new document was found, one for each NewDocumentFound: whoever hears the
+    // signal late may find another page under the camera.
+    Shot TakeDocument();
 
 signals:
     void NoNewDocumentFound();
@@ -42,5 +47,6 @@ private:
     int m_iInterval = 0;
     QMutex m_lock;
     QWaitCondition m_stopped;
-    bool m_bStop = false; // under m_lock
+    bool m_bStop = false;         // under m_lock
+    std::deque<Shot> m_documents; // the same
 };

@@ -1,12 +1,14 @@
 #include "capture/ui/mainwindow/capture_run.h"
 
 static constexpr int kSecond = 1000;
+static constexpr int kPauseWhenBusy = 100;
 
 CaptureRun::CaptureRun(Owner owner, CVideoFrame *preview)
     : m_owner(std::move(owner)), m_watcher(nullptr)
 {
     m_watcher.SetVideoFrame(preview);
     connect(&m_timer, &QTimer::timeout, this, &CaptureRun::Tick);
+    connect(&m_waiting, &QTimer::timeout, this, &CaptureRun::CaptureDocuments);
     connect(&m_watcher, &AutoCaptureThread::NewDocumentFound, this, &CaptureRun::FindNewDocument);
     connect(&m_watcher, &AutoCaptureThread::NoNewDocumentFound, this, &CaptureRun::FindNoDocument);
     connect(&m_watcher, &AutoCaptureThread::DocumentIsCaptured, this, &CaptureRun::FindOldDocument);
@@ -17,6 +19,7 @@ void CaptureRun::SetMode(int iMode)
 {
     m_iMode = iMode;
     m_bOn = false;
+    m_iFound = 0;
     m_timer.stop();
     m_watcher.Stop();
     ShowMode();
@@ -37,6 +40,7 @@ void CaptureRun::Begin()
 void CaptureRun::End()
 {
     m_bOn = false;
+    m_iFound = 0;
     m_timer.stop();
     m_watcher.Stop();
     if (m_iMode == TIMING_SHOT)
@@ -56,7 +60,7 @@ void CaptureRun::Tick()
 {
     if (--m_iSecondsLeft <= 0) {
         m_iSecondsLeft = m_owner.seconds();
-        if (m_owner.capture())
+        if (m_owner.capture({}))
             ++m_iCount;
         if (!m_bOn)
             return; // the capture met a fault that ends the run
@@ -66,12 +70,24 @@ void CaptureRun::Tick()
                         .arg(QString::number(m_iCount), QString::number(m_iSecondsLeft)));
 }
 
-// What the thread reports may have been on its way when the run was ended.
 void CaptureRun::FindNewDocument()
 {
-    if (!IsWatching())
+    if (IsWatching())
+        ++m_iFound;
+    CaptureDocuments();
+}
+
+// What the thread reports may have been on its way when the run was ended. A merge or another
+// capture may be in the way: documents wait for it, or nobody would come back to them.
+void CaptureRun::CaptureDocuments()
+{
+    m_waiting.stop();
+    if (!IsWatching() || m_iFound == 0)
         return;
-    if (m_owner.capture())
+    const bool isBusy = m_owner.isBusy();
+    if (isBusy || --m_iFound > 0)
+        m_waiting.start(kPauseWhenBusy);
+    if (!isBusy && m_owner.capture(m_watcher.TakeDocument()))
         ++m_iCount;
     TellAutomatic(tr("<h3>Auto Capture Mode</h3>\n<p>%1 captured</p>\n"
                      "<p>Found new document</p>"));
@@ -85,8 +101,9 @@ void CaptureRun::FindNoDocument()
 
 void CaptureRun::FindOldDocument()
 {
-    TellAutomatic(tr("<h3>Auto Capture Mode</h3>\n<p>%1 captured</p>\n"
-                     "<p>Current document is captured</p>"));
+    if (!m_owner.isBusy()) // else it may wait, or its name is being asked for
+        TellAutomatic(tr("<h3>Auto Capture Mode</h3>\n<p>%1 captured</p>\n"
+                         "<p>Current document is captured</p>"));
 }
 
 void CaptureRun::TellAutomatic(const QString &news)

@@ -25,7 +25,9 @@ public:
     // How the run reaches what it needs.
     struct Owner
     {
-        std::function<bool()> capture;        // now; true when that was accepted
+        // Now, this shot or the camera's newest frame; true when that was accepted.
+        std::function<bool(Shot)> capture;
+        std::function<bool()> isBusy;         // it would be refused now, but not a little later
         std::function<int()> seconds;         // from one timed shot to the next
         std::function<void(QString)> message; // how it stands; empty: nothing to say
     };
@@ -47,6 +49,7 @@ public slots:
 
 private:
     void ShowMode();
+    void CaptureDocuments();
     void TellAutomatic(const QString &news);
     bool IsWatching() const { return m_iMode == AUTO_CAPTURE && m_bOn; }
 
@@ -56,5 +59,7 @@ private:
     int m_iCount = 0; // captures of this run
     int m_iSecondsLeft = 0;
     QTimer m_timer;
+    int m_iFound = 0; // documents that are still to be captured
+    QTimer m_waiting; // runs while they can't be
     AutoCaptureThread m_watcher;
 };

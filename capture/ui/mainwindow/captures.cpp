@@ -41,7 +41,8 @@ Captures::Captures(ListPanel &lists)
     m_workers->SetThreadCount(g_iImageThreadCount);
     for (int i = 0; i < m_workers->ThreadCount(); ++i) {
         const CSingleImageProThread *worker = m_workers->GetWorkThread(i);
-        connect(worker, &CSingleImageProThread::sg_mergeProcessFinished, this, &Captures::Merged);
+        connect(worker, &CSingleImageProThread::sg_mergeProcessFinished, this,
+                &Captures::FinishMerge);
         connect(worker, &CSingleImageProThread::sg_scalePictureFinished, this,
                 &Captures::ShowEarly);
         connect(worker, &CSingleImageProThread::sg_savePathMissing, this, &Captures::FolderMissing);
@@ -79,7 +80,21 @@ bool Captures::Add(const MergeOrder &order)
 {
     if (!order.mark.isCard) // those follow captures by themselves
         m_iBeforeMerge = m_iShown + m_queue.Size();
-    return Add(cv::Mat(), ToJson(order));
+    if (!Add(cv::Mat(), ToJson(order)))
+        return false;
+    ++m_iMerges;
+    if (!order.mark.isCard) {
+        m_bTellsMerging = true;
+        emit Merging(tr("Processing..."));
+    }
+    return true;
+}
+
+void Captures::FinishMerge(bool bMerged, QJsonObject mark)
+{
+    if (--m_iMerges == 0 && std::exchange(m_bTellsMerging, false))
+        emit Merging(QString());
+    emit Merged(bMerged, mark);
 }
 
 bool Captures::Add(const cv::Mat &frame, const QJsonObject &order)
@@ -138,27 +153,37 @@ void Captures::PickPictures(int id, bool bPages, int iTriesLeft)
         ShowPictures(pictures);
         return;
     }
+    QString failure;
     while (const std::optional<Capture> capture = m_queue.TakeNext()) {
         ++m_iShown;
+        for (const OnePicture &picture : capture->pictures.listPictures) {
+            if (!QFileInfo(picture.strFile).isAbsolute())
+                failure = picture.strFile;
+            else if (capture->bMultiPage)
+                for (Waiting &waiting : m_waiting)
+                    waiting.newPages.append(picture.strFile);
+        }
         CGraphicsModule *first = ShowPictures(capture->pictures);
         if (capture->iCardRun != 0)
             emit CardSideShown(first, capture->bMultiPage, capture->iCardRun);
         DoWhatWaited();
     }
+    if (!failure.isEmpty())
+        emit NotSaved(failure);
 }
 
-void Captures::AfterThose(std::function<void()> act)
+void Captures::AfterThose(Act act)
 {
-    m_waiting.emplace_back(m_iShown + m_queue.Size(), std::move(act));
+    m_waiting.push_back({m_iShown + m_queue.Size(), std::move(act), {}});
     DoWhatWaited();
 }
 
 void Captures::DoWhatWaited()
 {
-    while (!m_waiting.empty() && m_waiting.front().first <= m_iShown) {
-        const auto act = std::move(m_waiting.front().second);
+    while (!m_waiting.empty() && m_waiting.front().captures <= m_iShown) {
+        const Waiting next = std::move(m_waiting.front());
         m_waiting.pop_front(); // first, since it may ask the operator and come back here
-        act();
+        next.act(next.newPages);
     }
 }
 

@@ -8,7 +8,6 @@
 #include <deque>
 #include <functional>
 #include <memory>
-#include <utility>
 
 class CGraphicsModule;
 class CImageProThreadManager;
@@ -30,12 +29,15 @@ public:
     bool Add(const MergeOrder &order);
     bool Add(const cv::Mat &frame, const QJsonObject &order);
 
-    size_t Count() const { return m_queue.Size(); } // captures that are not yet in their list
+    // Captures that are not yet in their list, and merges of which nobody knows yet how they went.
+    size_t Count() const { return m_queue.Size() + m_iMerges; }
     // The operator has captured something since the last merge was ordered.
     bool WentOnAfterMerge() const { return m_iShown + m_queue.Size() > m_iBeforeMerge; }
 
-    // Does it as soon as every capture that was pressed before stands in its list.
-    void AfterThose(std::function<void()> act);
+    // Does it as soon as every capture that was pressed before stands in its list, and hands over
+    // the files that have come into the page list meanwhile.
+    using Act = std::function<void(const QStringList &newPages)>;
+    void AfterThose(Act act);
 
     // A tile for the picture, without a place in a list.
     CGraphicsModule *MakeTile(const OnePicture &picture);
@@ -43,9 +45,12 @@ public:
 public slots:
     void Pick(int id, bool bPages); // the group's pictures are complete
     void ShowEarly(int id, bool bPages, QPixmap thumbnail);
+    void FinishMerge(bool bMerged, QJsonObject mark);
 
 signals:
     void FolderMissing(QString strFolder);
+    void NotSaved(QString strWhy); // the list shows which capture
+    void Merging(QString strNews); // a large document takes a while; empty: no longer
     void Merged(bool bMerged, QJsonObject mark);
     void CardSideShown(CGraphicsModule *pModule, bool bPages, int iCardRun);
     void TextWanted(CGraphicsModule *pModule, QJsonObject task);
@@ -56,11 +61,19 @@ private:
     CGraphicsModule *ShowPictures(const OneTaskPicture &pictures);
     void DoWhatWaited();
 
+    struct Waiting
+    {
+        size_t captures; // that must have left the queue before
+        Act act;
+        QStringList newPages;
+    };
+
     ListPanel &m_lists;
     CaptureQueue m_queue;
+    size_t m_iMerges = 0; // under way
+    bool m_bTellsMerging = false;
     size_t m_iShown = 0;       // captures that left the queue
     size_t m_iBeforeMerge = 0; // captures accepted until then
-    // What waits for captures, and how many must have left the queue before.
-    std::deque<std::pair<size_t, std::function<void()>>> m_waiting;
+    std::deque<Waiting> m_waiting;
     std::unique_ptr<CImageProThreadManager> m_workers;
 };

@@ -143,12 +143,13 @@ void VidorraQTMainWindow::on_cutTypeChanged(int iCutType)
 
 bool VidorraQTMainWindow::SingleShot()
 {
-    return CaptureImage(m_jsCurrentRule, false);
+    return CaptureImage(m_jsCurrentRule, false, {});
 }
 
 // The road of one capture, from the press to the queued task. While it waits for a dialog, further
-// triggers (a timer's, say) are refused, so that dialogs never pile up.
-bool VidorraQTMainWindow::CaptureImage(QJsonObject jsRule, bool bFromFile)
+// triggers (a timer's, say) are refused, so that dialogs never pile up. Without a shot it takes
+// one.
+bool VidorraQTMainWindow::CaptureImage(QJsonObject jsRule, bool bFromFile, Shot shot)
 {
     if (jsRule.isEmpty() || m_bCapturing || m_bClosing ||
         !MinimumTimePassed(Shutter::kMinimumSpacing))
@@ -162,18 +163,24 @@ bool VidorraQTMainWindow::CaptureImage(QJsonObject jsRule, bool bFromFile)
         if (order.rule.customName->isEmpty())
             return false;
     }
-    cv::Mat frame;
-    if (!(bFromFile ? m_shutter->ReadFile(m_iCurrentDevice, order, frame)
-                    : m_shutter->TakeFrame(m_iCurrentDevice, order, frame)))
+    if (!(bFromFile ? m_shutter->ReadFile(m_iCurrentDevice, order, shot.frame)
+                    : m_shutter->TakeFrame(m_iCurrentDevice, order, shot)))
         return false;
     order.press.angle = m_pVideoFrame->GetVideoRotateAngle();
-    return m_captures->Add(frame, order, m_cards->GetRun());
+    return m_captures->Add(shot.frame, order, m_cards->GetRun());
 }
 
 void VidorraQTMainWindow::on_savePathMissing(QString strFolder)
 {
     EndCaptureRun(); // or the next shot complains again
     Tell(this, tr("error"), tr("Can not make path:%1.").arg(strFolder), QMessageBox::Critical);
+}
+
+// Who lays down page after page doesn't look at the list.
+void VidorraQTMainWindow::on_captureNotSaved(QString strWhy)
+{
+    EndCaptureRun();
+    Tell(this, tr("error"), strWhy, QMessageBox::Critical);
 }
 
 void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsData)

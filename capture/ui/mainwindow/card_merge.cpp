@@ -50,7 +50,7 @@ void CardMerge::ShowTip(const QString &strNews)
 
 void CardMerge::AddSide(CGraphicsModule *pModule, bool bPages, int iRun)
 {
-    if (!pModule)
+    if (!pModule || !pModule->HasFile()) // the operator captures that side again
         return;
     if (m_pair.iRun != iRun || !m_pair.side[0].pModule) {
         const quint64 tile = pModule->GetTileId();

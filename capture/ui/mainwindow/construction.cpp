@@ -20,6 +20,24 @@
 #include <QMenu>
 #include <QThread>
 
+namespace
+{
+
+// A program that is about to quit closes every dialog at once, and the last window's end has asked
+// it to. While this lives, whatever goes wrong can be told, and names can be asked for.
+class StayForDialogs
+{
+public:
+    StayForDialogs()
+    {
+        QApplication::setQuitOnLastWindowClosed(false);
+        QCoreApplication::removePostedEvents(qApp, QEvent::Quit);
+    }
+    ~StayForDialogs() { QApplication::setQuitOnLastWindowClosed(true); }
+};
+
+} // namespace
+
 // A capture that takes longer than this to finish is not coming back.
 static constexpr int kPatienceAtClosing = 60000;
 
@@ -55,7 +73,8 @@ void VidorraQTMainWindow::StartWork()
     m_cards = std::make_unique<CardMerge>(m_config, *m_pLists, *m_captures, *this);
     m_ocr = std::make_unique<OcrMerge>(m_config, *m_pLists, *m_captures, *this);
     const CaptureRun::Owner owner{
-        [this] { return SingleShot(); },
+        [this](const Shot &shot) { return CaptureImage(m_jsCurrentRule, false, shot); },
+        [this] { return m_bCapturing || Shutter::IsTooEarly(Shutter::kMinimumSpacing); },
         [this] { return Section<TimedShots>(m_config.Settings()).seconds; },
         [this](const QString &text) { RefreshContinuousInfo(text.isEmpty(), text); }};
     m_run = std::make_unique<CaptureRun>(owner, m_pVideoFrame);
@@ -67,7 +86,10 @@ void VidorraQTMainWindow::ConnectWork()
 {
     using Window = VidorraQTMainWindow;
     connect(m_captures.get(), &Captures::FolderMissing, this, &Window::on_savePathMissing);
+    connect(m_captures.get(), &Captures::NotSaved, this, &Window::on_captureNotSaved);
     connect(m_captures.get(), &Captures::Merged, this, &Window::on_mergedImageFinish);
+    connect(m_captures.get(), &Captures::Merging, this,
+            [this](const QString &text) { RefreshOCRMergeTooltip(text.isEmpty(), text, false); });
     connect(m_cards.get(), &CardMerge::Message, this,
             [this](const QString &text) { RefreshCardMergeTooltip(text.isEmpty(), text); });
     connect(m_ocr.get(), &OcrMerge::Message, this, [this](const QString &text, bool isLast) {
@@ -114,6 +136,7 @@ void VidorraQTMainWindow::FinishWork(bool bDisplay)
 void VidorraQTMainWindow::FinishCaptures(bool bDisplay)
 {
     m_bClosing = true;
+    const StayForDialogs stay;
     if (bDisplay)
         hide();
     QElapsedTimer sinceProgress;

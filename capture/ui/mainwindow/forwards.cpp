@@ -79,7 +79,7 @@ void Window::RefreshContinuousInfo(bool bHide, QString strText)
 
 void Window::on_setFileAsImageInput()
 {
-    CaptureImage(m_jsCurrentRule, true);
+    CaptureImage(m_jsCurrentRule, true, {});
 }
 
 void Window::on_timingShotTimeOut()

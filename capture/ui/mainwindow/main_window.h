@@ -31,6 +31,7 @@ class Shutter;
 class ZFloatButton;
 class ZFunctionsContainer;
 struct OnePicture;
+struct Shot;
 
 // The capture application's one window. main builds it, shows it, runs the event loop and destroys
 // it; a restart does so again. It lives on the main thread.
@@ -77,6 +78,7 @@ public slots:
     void on_cutTypeChanged(int iCutType);
     void on_deviceChanged(int iDeviceIdx);
     void on_savePathMissing(QString strFolder);
+    void on_captureNotSaved(QString strWhy);
     void on_mergedImageFinish(bool bMergedOk, QJsonObject jsData);
 
     // commands.cpp
@@ -171,7 +173,7 @@ private:
     void ApplyRuleToPreview();
     void EndCaptureRun();
     bool SingleShot(); // true when the capture was accepted
-    bool CaptureImage(QJsonObject jsRule, bool bFromFile);
+    bool CaptureImage(QJsonObject jsRule, bool bFromFile, Shot shot);
 
     // forwards.cpp
     static bool MinimumTimePassed(int iMilliseconds);

@@ -31,32 +31,39 @@ QString Merges::NewName(const MergeSettings &settings, QWidget &window, const QS
     return NextMergeName(settings.nameRule, prefix, folder);
 }
 
-QStringList Merges::SelectedPictures(int iCount)
+// The user knows why not. No files at all are no reason for a message.
+bool Merges::CanMerge(const QStringList &files, int iCount)
 {
-    const QStringList files = m_lists.Pages()->GetAllSelectedFileName();
-    if (files.isEmpty())
-        return {};
-    if (iCount > 0 && files.size() != iCount) {
+    if (iCount > 0 && !files.isEmpty() && files.size() != iCount) {
         Tell(&m_window, tr("error"), tr("Wrong Pictures Count For Merging"));
-        return {};
+        return false;
     }
     for (const QString &file : files) {
         if (!IsFileFor(FileFormat::MERGED, file)) {
             Tell(&m_window, tr("error"),
                  tr("Can not merge image with %1 file.").arg(QFileInfo(file).suffix()));
-            return {};
+            return false;
         }
     }
-    return files;
+    return !files.isEmpty();
 }
 
 void Merges::Merge(MergeKind kind)
 {
-    if (Shutter::MinimumTimePassed(Shutter::kMinimumSpacing))
-        m_captures.AfterThose([this, kind] { MergeNow(kind); });
+    if (!Shutter::MinimumTimePassed(Shutter::kMinimumSpacing))
+        return;
+    // The next document may be begun, and these pages cleared away, before the last one is ready.
+    const QStringList selected = m_lists.Pages()->GetAllSelectedFileName();
+    const bool isPair = kind == MERGE_TOP_BOTTOM || kind == MERGE_LEFT_RIGHT;
+    if (isPair && selected.size() == 2)
+        MergeFiles(kind, selected);
+    else
+        m_captures.AfterThose([this, kind, selected](const QStringList &newPages) {
+            MergeFiles(kind, selected + newPages);
+        });
 }
 
-void Merges::MergeNow(MergeKind kind)
+void Merges::MergeFiles(MergeKind kind, const QStringList &files)
 {
     static const struct
     {
@@ -76,8 +83,8 @@ void Merges::MergeNow(MergeKind kind)
             continue;
         MergeOrder order;
         order.kind = kind;
-        order.sources = SelectedPictures(row.margin ? 2 : 0);
-        if (order.sources.isEmpty())
+        order.sources = files;
+        if (!CanMerge(files, row.margin ? 2 : 0))
             return;
         const auto settings = Section<MergeSettings>(m_config.Settings());
         order.folder = row.folder.In(settings, GetImageRootDir);

@@ -30,8 +30,8 @@ public:
                            const QString &folder = {});
 
 private:
-    void MergeNow(MergeKind kind);
-    QStringList SelectedPictures(int iCount); // in page order; none when they can't be merged
+    void MergeFiles(MergeKind kind, const QStringList &files);
+    bool CanMerge(const QStringList &files, int iCount); // 0: any number
 
     const Configuration &m_config;
     ListPanel &m_lists;

@@ -14,12 +14,18 @@
 #include <QUrl>
 #include <opencv2/imgcodecs.hpp>
 
+static QElapsedTimer g_sinceLast; // capture or merge; only the interface's thread uses it
+
+bool Shutter::IsTooEarly(int iMilliseconds)
+{
+    return g_sinceLast.isValid() && !g_sinceLast.hasExpired(iMilliseconds - 1);
+}
+
 bool Shutter::MinimumTimePassed(int iMilliseconds)
 {
-    static QElapsedTimer sinceLast;
-    if (sinceLast.isValid() && !sinceLast.hasExpired(iMilliseconds - 1))
+    if (IsTooEarly(iMilliseconds))
         return false;
-    sinceLast.start();
+    g_sinceLast.start();
     return true;
 }
 
@@ -36,15 +42,18 @@ bool Shutter::DescribePreview(const FrameSize &size, CaptureOrder &order)
     return false;
 }
 
-bool Shutter::TakeFrame(int iDevice, CaptureOrder &order, cv::Mat &frame)
+bool Shutter::TakeFrame(int iDevice, CaptureOrder &order, Shot &shot)
 {
-    QSize size;
-    m_preview.WaitForCamera();
-    if (m_preview.HasStalled() || !m_preview.CaptureImage(frame, &size) || frame.empty()) {
+    if (shot.frame.empty()) {
+        m_preview.WaitForCamera();
+        if (!m_preview.HasStalled())
+            m_preview.CaptureImage(shot.frame, &shot.chosenSize);
+    }
+    if (shot.frame.empty()) {
         Tell(&m_window, tr("error"), tr("The camera sends no new pictures. Nothing was captured."));
         return false;
     }
-    return DescribePreview({iDevice, size.width(), size.height()}, order);
+    return DescribePreview({iDevice, shot.chosenSize.width(), shot.chosenSize.height()}, order);
 }
 
 bool Shutter::ReadFile(int iDevice, CaptureOrder &order, cv::Mat &frame)

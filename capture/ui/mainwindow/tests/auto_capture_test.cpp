@@ -1,4 +1,4 @@
-#include "capture/ui/mainwindow/auto_capture_thread.h"
+#include "capture/ui/mainwindow/capture_run.h"
 
 #include "capture/base/settings.h"
 #include "capture/ui/preview/preview_frame.h"
@@ -34,7 +34,31 @@ TEST(AutoCapture, FindsThePageThatAQuickHandHasChanged)
 
     camera.Show(DeskScene::Empty);
     ASSERT_TRUE(QTest::qWaitFor([&] { return !showsPaper(); }, kPatience));
+    // Whoever comes late still gets the page that was found.
+    EXPECT_GT(cv::mean(watcher.TakeDocument().frame)[0], 100);
     QTest::qWait(500);
     camera.Show(DeskScene::Page);
     EXPECT_TRUE(QTest::qWaitFor([&] { return found.count() == 2; }, kPatience));
+}
+
+// A merge that was pressed a moment ago is in the way, say.
+TEST(AutoCapture, KeepsFoundDocumentsUntilTheyCanBeCaptured)
+{
+    bool isBusy = true;
+    int captures = 0;
+    QString message;
+    CaptureRun run({[&](const Shot &) { return ++captures; }, [&] { return isBusy; },
+                    [] { return 1; }, [&](const QString &text) { message = text; }},
+                   nullptr);
+    run.SetMode(CaptureRun::AUTO_CAPTURE);
+    run.Begin();
+    run.FindNewDocument();
+    run.FindNewDocument();
+    run.FindOldDocument();
+    EXPECT_TRUE(message.contains("0 captured")) << message.toStdString();
+    EXPECT_FALSE(message.contains("Current document")) << message.toStdString();
+    isBusy = false;
+    QTest::qWait(500);
+    EXPECT_EQ(captures, 2);
+    EXPECT_TRUE(message.contains("2 captured")) << message.toStdString();
 }

@@ -3,8 +3,10 @@
 #include "capture/base/encoder.h"
 #include "capture/base/settings.h"
 #include "capture/ui/list/image_list_widget.h"
+#include "capture/ui/mainwindow/capture_run.h"
 #include "capture/ui/mainwindow/list_panel.h"
 #include "testkit/camera/simulated_camera.h"
+#include "testkit/full_disk.h"
 #include "testkit/temporary_folder.h"
 
 #include <QApplication>
@@ -229,6 +231,21 @@ TEST_F(MainWindow, SavesEveryAcceptedCaptureAlsoWhenItIsClosedAtOnce)
     EXPECT_EQ(Files("pages").size(), accepted);
 }
 
+TEST_F(MainWindow, TellsThatACaptureWasNotSavedAndEndsTheRun)
+{
+    PlugIn();
+    Store(Config());
+    OpenWindow();
+    auto *menu = window->findChild<QMenu *>("CaptureModeMenu");
+    window->on_captureMenuTriggered(menu->actions()[CaptureRun::TIMING_SHOT]);
+    ASSERT_TRUE(QTest::qWaitFor([this] { return Files("pages").size() == 1; }, 60000));
+    const FullDisk full;
+    auto *button = window->findChild<QToolButton *>("m_pBtnCaptureImage");
+    button->click();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !user.messages.isEmpty(); }, 60000));
+    EXPECT_FALSE(button->isChecked());
+}
+
 // A camera needs a moment to change its size. The old size is of other proportions, so that it
 // shows in a picture that is only scaled.
 TEST_F(MainWindow, CapturesInTheSizeThatWasJustChosen)
@@ -287,6 +304,7 @@ TEST_F(MainWindow, MergesAlsoThePageThatIsStillInTheMaking)
     window->on_setFileAsImageInput();
     QTest::qWait(kSpacing);
     window->on_mergeTB(); // takes two pictures, no more and no less
+    window->findChildren<CImageListWidget *>().last()->SelectNone(); // for the next document
     EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 60000));
     EXPECT_THAT(user.messages, ElementsAre());
 }
@@ -316,6 +334,20 @@ TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenAnotherDialogWasOpen)
     settings.close();
     user.isAway = false;
     EXPECT_TRUE(QTest::qWaitFor([&] { return user.messages.size() == 1; }, 60000));
+}
+
+TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenItIsClosedAtOnce)
+{
+    PlugIn();
+    Store(Config());
+    OpenWindow();
+    auto *pages = window->findChildren<CImageListWidget *>().last();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !pages->GetAllFileName().isEmpty(); }, 60000));
+    QDir(In("pages")).removeRecursively();
+    QTest::qWait(kSpacing);
+    window->on_makeMultiPagePDF();
+    window.reset();
+    EXPECT_EQ(user.messages.size(), 1);
 }
 
 // Both go into one folder, under running numbers.
@@ -372,6 +404,28 @@ TEST_F(MainWindow, MergesCardsAndKeepsTheirSidesWhenThatFails)
     EXPECT_TRUE(Press());
     EXPECT_TRUE(QTest::qWaitFor([&] { return !user.messages.isEmpty(); }, 60000));
     EXPECT_EQ(Tiles().size(), 4);
+}
+
+TEST_F(MainWindow, PairsNoCardWithASideThatWasNotSaved)
+{
+    PlugIn().Show(DeskScene::Card);
+    Store(Config());
+    OpenWindow();
+    ASSERT_TRUE(QTest::qWaitFor([this] { return Files("pages").size() == 1; }, 60000));
+    QJsonObject card = Rule(In("sides"));
+    card["CardMerge"] = true;
+    window->on_rulesChanged(card);
+    {
+        const FullDisk full;
+        EXPECT_TRUE(Press());
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !user.messages.isEmpty(); }, 60000));
+    }
+    // The first page, and the capture that failed in place of its placeholder.
+    ASSERT_TRUE(QTest::qWaitFor([&] { return Tiles().size() == 2; }, 60000));
+    EXPECT_TRUE(Press());
+    EXPECT_TRUE(Press());
+    EXPECT_TRUE(QTest::qWaitFor([&] { return Files("cards").size() == 1; }, 60000));
+    EXPECT_EQ(user.messages.size(), 1);
 }
 
 TEST_F(MainWindow, MergesCardsThatAreCapturedByShortCut)
