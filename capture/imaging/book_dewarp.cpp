@@ -29,8 +29,11 @@ bool IsWide(const BookShape &shape)
 // there is room between their prints.
 int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
 {
-    if (book.hasSpine)
-        return FindSeam(flat, supposed);
+    if (book.hasSpine) {
+        // Where pictures hide the gutter, the pages' equal widths tell more than how they bend.
+        const int gutter = FindGutter(flat, supposed);
+        return FindSeam(flat, gutter >= 0 ? gutter : flat.cols / 2);
+    }
     return IsWide(book.shape) && IsUnprinted(flat, supposed) ? supposed : kNoSpine;
 }
 

@@ -12,7 +12,8 @@ namespace pagecam
 namespace
 {
 
-constexpr int blocks = 60, margin = 4; // down the page
+constexpr int blocks = 60, margin = 4;    // down the page
+constexpr int fine = 3 * blocks, rim = 4; // of these the outermost ones, without the very first
 
 // How much darker each column is than those at a distance on either side, block by block, as a
 // logarithm of the light. One block may count only so much.
@@ -27,13 +28,36 @@ cv::Mat DepthOfValleys(const cv::Mat &light, int distance, int reach)
     return cv::max(cv::min(depth, most), least);
 }
 
-int DeepestColumn(const cv::Mat &depth)
+cv::Mat MeanRow(const cv::Mat &rows)
 {
-    cv::Mat average;
-    cv::reduce(depth, average, 0, cv::REDUCE_AVG);
+    cv::Mat mean;
+    cv::reduce(rows, mean, 0, cv::REDUCE_AVG);
+    return mean;
+}
+
+cv::Mat RimsOf(const cv::Mat &page)
+{
+    cv::Mat rims;
+    cv::vconcat(page.rowRange(1, rim), page.rowRange(fine - rim, fine - 1), rims);
+    return rims;
+}
+
+int HighestColumn(const cv::Mat &row, double &highest)
+{
     cv::Point at;
-    cv::minMaxLoc(average, nullptr, nullptr, nullptr, &at);
+    cv::minMaxLoc(row, nullptr, &highest, nullptr, &at);
     return at.x;
+}
+
+// The logarithm of the light, in that many blocks down the page.
+cv::Mat LightIn(int rows, const cv::Mat &flat)
+{
+    cv::Mat light;
+    cv::resize(BrightestChannel(flat), light, {flat.cols, rows}, 0, 0, cv::INTER_AREA);
+    light.convertTo(light, CV_32F, 1, 2);
+    cv::log(light, light);
+    cv::blur(light, light, {3, 1});
+    return light;
 }
 
 } // namespace
@@ -45,33 +69,29 @@ int FindGutter(const cv::Mat &flat, int supposed)
     const int reach = cvRound(near * flat.cols);
     const int distance = std::max(2, cvRound(wide * flat.cols));
     const cv::Range band(supposed - reach - distance, supposed + reach + distance + 1);
-    if (band.start < 0 || band.end > flat.cols || flat.rows < blocks)
+    if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
         return -1;
-    cv::Mat light;
-    cv::resize(BrightestChannel(flat.colRange(band)), light, {band.size(), blocks}, 0, 0,
-               cv::INTER_AREA);
-    light = light.rowRange(1, blocks - 1); // the outermost ones may show the desk
-    light.convertTo(light, CV_32F, 1, 2);
-    cv::log(light, light);
-    cv::blur(light, light, {3, 1});
+    // The outermost blocks may show the desk.
+    const cv::Mat page = LightIn(blocks, flat.colRange(band)).rowRange(1, blocks - 1);
+    const cv::Mat rims = RimsOf(LightIn(fine, flat.colRange(band)));
 
-    // A line of print ends where the margins begin, the gutter goes from top to bottom.
-    const cv::Mat depth = DepthOfValleys(light, distance, reach);
-    cv::Mat sorted, above, below;
-    cv::sort(depth, sorted, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
-    cv::reduce(depth.rowRange(0, margin), above, 0, cv::REDUCE_AVG);
-    cv::reduce(depth.rowRange(depth.rows - margin, depth.rows), below, 0, cv::REDUCE_AVG);
+    // A line of print or of a frame ends before the page does, the gutter goes from top to bottom.
+    cv::Mat sorted;
+    cv::sort(DepthOfValleys(page, distance, reach), sorted,
+             cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
     double deepest = 0;
-    cv::Point at;
-    cv::minMaxLoc(cv::min(sorted.row(static_cast<int>(crossed * depth.rows)), (above + below) / 2),
-                  nullptr, &deepest, nullptr, &at);
+    const int middle = HighestColumn(cv::min(sorted.row(static_cast<int>(crossed * sorted.rows)),
+                                             MeanRow(DepthOfValleys(rims, distance, reach))),
+                                     deepest);
     if (deepest < leastDepth)
         return -1;
     // Its bottom is narrow.
     const cv::Range around =
-        cv::Range(at.x - distance, at.x + distance + 1) & cv::Range(0, depth.cols);
-    const cv::Mat bottom = DepthOfValleys(light, std::max(2, cvRound(narrow * flat.cols)), reach);
-    return supposed - reach + around.start + DeepestColumn(bottom.colRange(around));
+        cv::Range(middle - distance, middle + distance + 1) & cv::Range(0, sorted.cols);
+    const int closer = std::max(2, cvRound(narrow * flat.cols));
+    const cv::Mat bottom = cv::min(MeanRow(DepthOfValleys(page, closer, reach)),
+                                   MeanRow(DepthOfValleys(rims, closer, reach)));
+    return supposed - reach + around.start + HighestColumn(bottom.colRange(around), deepest);
 }
 
 int FindFold(const cv::Mat &flat, int supposed)
@@ -126,22 +146,26 @@ bool IsUnprinted(const cv::Mat &flat, int column)
 
 int FindSeam(const cv::Mat &flat, int supposed)
 {
-    constexpr double near = 0.008;        // of the book's width: so exactly its shape is known
+    constexpr double near = 0.008;        // of the book's width: so exactly the spine is known
     constexpr int beside = 4, clear = 20; // pixels and gray levels
     constexpr size_t mostUnclear = blocks / 4;
     const int reach = cvRound(near * flat.cols);
     const cv::Range band(supposed - reach - beside, supposed + reach + beside + 1);
-    if (band.start < 0 || band.end > flat.cols || flat.rows < blocks)
+    if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
         return supposed;
-    cv::Mat colours, steps;
-    cv::resize(flat.colRange(band), colours, {band.size(), blocks}, 0, 0, cv::INTER_AREA);
-    cv::absdiff(colours.colRange(0, band.size() - 2 * beside),
-                colours.colRange(2 * beside, band.size()), steps);
-    cv::sort(BrightestChannel(steps), steps, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
-    double highest = 0;
-    cv::Point at;
-    cv::minMaxLoc(steps.row(mostUnclear), nullptr, &highest, nullptr, &at);
-    return highest < clear ? supposed : band.start + beside + at.x;
+    const auto stepsIn = [&](int rows) {
+        cv::Mat colours, steps;
+        cv::resize(flat.colRange(band), colours, {band.size(), rows}, 0, 0, cv::INTER_AREA);
+        cv::absdiff(colours.colRange(0, band.size() - 2 * beside),
+                    colours.colRange(2 * beside, band.size()), steps);
+        return BrightestChannel(steps);
+    };
+    cv::Mat sorted;
+    cv::sort(stepsIn(blocks), sorted, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+    double highest = 0; // frames end before the page does
+    const int at =
+        HighestColumn(cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(stepsIn(fine)))), highest);
+    return highest < clear ? supposed : band.start + beside + at;
 }
 
 } // namespace pagecam

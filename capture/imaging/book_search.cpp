@@ -152,12 +152,16 @@ void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped,
 // An outline that follows the wrong edges is bent more than any book.
 bool IsPossible(const BookShape &shape)
 {
-    constexpr double highest = 0.4; // of a page's width
+    constexpr double highest = 0.4, mostApart = 0.45; // of a page's width
     constexpr int steps = 10;
     const double width = (shape[BookShape::LeftWidth] + shape[BookShape::RightWidth]) / 2;
-    for (int i = -steps; i <= steps; i++)
-        if (std::abs(shape.HeightAt(static_cast<double>(i) / steps)) > highest * width)
+    for (int i = 1; i <= steps; i++) {
+        const double way = static_cast<double>(i) / steps;
+        const double left = shape.HeightAt(-way), right = shape.HeightAt(way);
+        if (std::max(std::abs(left), std::abs(right)) > highest * width ||
+            std::abs(left - right) > mostApart * width) // one page ends at the rim of a picture
             return false;
+    }
     return true;
 }
 
