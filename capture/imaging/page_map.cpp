@@ -9,12 +9,15 @@
 #include <mutex>
 #include <vector>
 
-// The trained network, as a part of the program.
-extern "C" const uchar trainedPageMap[], trainedPageMapEnd[];
+// The trained networks, as parts of the program.
+extern "C" const uchar trainedPageMap[], trainedPageMapEnd[], trainedOverhangs[],
+    trainedOverhangsEnd[];
 __asm__(".pushsection .rodata\n"
-        ".global trainedPageMap, trainedPageMapEnd\n"
-        "trainedPageMap: .incbin \"" TRAINED_PAGE_MAP "\"\n"
+        ".global trainedPageMap, trainedPageMapEnd, trainedOverhangs, trainedOverhangsEnd\n"
+        "trainedPageMap: .incbin \"" TRAINED_NETWORKS "/page_map.onnx\"\n"
         "trainedPageMapEnd:\n"
+        "trainedOverhangs: .incbin \"" TRAINED_NETWORKS "/overhangs.onnx\"\n"
+        "trainedOverhangsEnd:\n"
         ".popsection\n");
 
 namespace
@@ -22,66 +25,75 @@ namespace
 
 const cv::Size inputSize(192, 144);
 
-// Networks keep what they are working on: each call takes one of its own, and gives it back.
-class LentNetwork
+// Any thread may run it. Networks keep what they are working on: each call takes one of its own,
+// and gives it back.
+class TrainedNetwork
 {
 public:
-    LentNetwork()
-    {
-        const std::lock_guard<std::mutex> lock(s_mutex);
-        if (!s_idle.empty()) {
-            m_network = s_idle.back();
-            s_idle.pop_back();
-        }
-    }
-    ~LentNetwork()
-    {
-        const std::lock_guard<std::mutex> lock(s_mutex);
-        s_idle.push_back(m_network);
-    }
-    LentNetwork(const LentNetwork &) = delete;
-    LentNetwork &operator=(const LentNetwork &) = delete;
+    TrainedNetwork(const uchar *begin, const uchar *end) : m_begin(begin), m_end(end) {}
 
     cv::Mat Run(const cv::Mat &input)
     {
-        if (m_network.empty())
-            m_network = cv::dnn::readNetFromONNX(reinterpret_cast<const char *>(trainedPageMap),
-                                                 trainedPageMapEnd - trainedPageMap);
-        m_network.setInput(input);
-        return m_network.forward().clone(); // the next call writes over the original
+        cv::dnn::Net network = Take();
+        network.setInput(input);
+        const cv::Mat told = network.forward().clone(); // the next call writes over the original
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        m_idle.push_back(network);
+        return told;
     }
 
 private:
-    static std::mutex s_mutex;
-    static std::vector<cv::dnn::Net> s_idle;
-    cv::dnn::Net m_network;
+    cv::dnn::Net Take()
+    {
+        {
+            const std::lock_guard<std::mutex> lock(m_mutex);
+            if (!m_idle.empty()) {
+                const cv::dnn::Net network = m_idle.back();
+                m_idle.pop_back();
+                return network;
+            }
+        }
+        return cv::dnn::readNetFromONNX(reinterpret_cast<const char *>(m_begin),
+                                        static_cast<size_t>(m_end - m_begin));
+    }
+
+    const uchar *const m_begin, *const m_end;
+    std::mutex m_mutex;
+    std::vector<cv::dnn::Net> m_idle;
 };
 
-std::mutex LentNetwork::s_mutex;
-std::vector<cv::dnn::Net> LentNetwork::s_idle;
+TrainedNetwork pageMap(trainedPageMap, trainedPageMapEnd);
+TrainedNetwork overhangs(trainedOverhangs, trainedOverhangsEnd);
+
+// How likely each cell is what a plane of the answer stands for.
+cv::Mat LikelinessIn(cv::Mat &told, int plane, bool isUpright)
+{
+    const cv::Mat odds(told.size[2], told.size[3], CV_32F, told.ptr<float>(0, plane));
+    cv::Mat likeliness;
+    // Sharpened, since traces of doubt all over the desk add up to more than a small card.
+    cv::exp(-2 * odds, likeliness);
+    likeliness = 1 / (1 + likeliness);
+    if (isUpright)
+        cv::transpose(likeliness, likeliness);
+    return likeliness;
+}
 
 } // namespace
 
-PageMap::PageMap(const cv::Mat &picture)
+PageMap::PageMap(const cv::Mat &picture) : m_isUpright(picture.rows > picture.cols)
 {
     // It was trained on pictures that lie across.
-    const bool isUpright = picture.rows > picture.cols;
     const double scale = 3.0 * inputSize.width / std::max(picture.cols, picture.rows);
     cv::Mat small = scale < 1 ? Shrink(picture, scale) : picture; // much faster in two steps
-    cv::resize(small, small, isUpright ? cv::Size(inputSize.height, inputSize.width) : inputSize, 0,
-               0, cv::INTER_AREA);
-    if (isUpright)
+    cv::resize(small, small, m_isUpright ? cv::Size(inputSize.height, inputSize.width) : inputSize,
+               0, 0, cv::INTER_AREA);
+    if (m_isUpright)
         cv::transpose(small, small);
     if (small.channels() == 1)
         cv::cvtColor(small, small, cv::COLOR_GRAY2BGR);
-    cv::Mat told = LentNetwork().Run(
-        cv::dnn::blobFromImage(small, 1 / 255.0, inputSize, cv::Scalar::all(127.5)));
-    const cv::Mat odds(told.size[2], told.size[3], CV_32F, told.data);
-    // Sharpened, since traces of doubt all over the desk add up to more than a small card.
-    cv::exp(-2 * odds, m_likeliness);
-    m_likeliness = 1 / (1 + m_likeliness);
-    if (isUpright)
-        cv::transpose(m_likeliness, m_likeliness);
+    m_input = cv::dnn::blobFromImage(small, 1 / 255.0, inputSize, cv::Scalar::all(127.5));
+    cv::Mat told = pageMap.Run(m_input);
+    m_likeliness = LikelinessIn(told, 0, m_isUpright);
     m_cell = {static_cast<double>(picture.cols) / m_likeliness.cols,
               static_cast<double>(picture.rows) / m_likeliness.rows};
     cv::Mat sums;
@@ -125,6 +137,15 @@ cv::Mat PageMap::Likeliness(cv::Size size) const
     cv::Mat likeliness;
     cv::resize(m_likeliness, likeliness, size, 0, 0, cv::INTER_LINEAR);
     return likeliness;
+}
+
+PageMap::Papers PageMap::FindPapers(cv::Size size) const
+{
+    cv::Mat told = overhangs.Run(m_input);
+    Papers papers;
+    cv::resize(LikelinessIn(told, 0, m_isUpright), papers.sheet, size, 0, 0, cv::INTER_LINEAR);
+    cv::resize(LikelinessIn(told, 1, m_isUpright), papers.overEdge, size, 0, 0, cv::INTER_LINEAR);
+    return papers;
 }
 
 double PageMap::SumBefore(int row, double x) const

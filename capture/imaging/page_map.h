@@ -27,6 +27,13 @@ public:
     float CellSize() const { return static_cast<float>(std::max(m_cell.x, m_cell.y)); }
     // How likely each place belongs to the sheet, from 0 to 1: a picture of any size.
     cv::Mat Likeliness(cv::Size size) const;
+    // The same as another network tells it, which knows the smaller papers over the sheet's edge
+    // too. It takes a few milliseconds.
+    struct Papers
+    {
+        cv::Mat sheet, overEdge;
+    };
+    Papers FindPapers(cv::Size size) const;
 
 private:
     struct Part
@@ -40,4 +47,6 @@ private:
     cv::Mat m_sums;       // of each row up to each column
     cv::Point2d m_cell;   // its size, in the picture's pixels
     double m_total = 0;
+    cv::Mat m_input; // what the networks see
+    bool m_isUpright;
 };

@@ -2,6 +2,7 @@
 
 #include "capture/imaging/desk_colours.h"
 #include "capture/imaging/line_finder.h"
+#include "capture/imaging/mapped_overhangs.h"
 #include "capture/imaging/mapped_sheet.h"
 #include "capture/imaging/overhangs.h"
 #include "capture/imaging/picture_tools.h"
@@ -202,6 +203,8 @@ void Complete(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
     if (map.Agreement(extended.corners) > map.Agreement(sheet.corners) - roughness)
         sheet = extended;
     sheet.overhangs = FindOverhangs(picture, sheet);
+    const std::vector<cv::Point2f> mapped = FindMappedOverhangs(picture, sheet, map);
+    sheet.overhangs.insert(sheet.overhangs.end(), mapped.begin(), mapped.end());
 }
 
 } // namespace

@@ -227,6 +227,24 @@ def letter(dice, area, ink):
         row += tall + int(height * dice.between(0.02, 0.08))
 
 
+def front(dice, area, ink):
+    """Covers of books, records and folders: a picture or a label somewhere in the middle, and names."""
+    height, width = area.shape[:2]
+    tall, wide = int(height * dice.between(0.2, 0.75)), int(width * dice.between(0.3, 0.95))
+    top, left = int((height - tall) * dice.between(0.1, 0.9)), int((width - wide) * dice.one_of([0.5, dice.between(0, 1)]))
+    part = area[top:top + tall, left:left + wide]
+    if dice.chance(0.6):
+        part[:] = photograph(dice, tall, wide)
+    else:
+        part[:] = dice.one_of([paper(dice), dice.colour((0, 1), (0.05, 1))])
+        dice.one_of([title, text, sparse])(dice, part[3:-3, 3:-3], np.float32([1, 1, 1]) * (0.1 if part.mean() > 0.5 else 0.9))
+    if dice.chance(0.4):
+        cv2.rectangle(area, (left, top), (left + wide - 1, top + tall - 1), dice.colour((0, 1), (0, 1)).tolist(), dice.whole(1, 3))
+    for room in (area[2:top - 2], area[top + tall + 2:-2]):
+        if room.shape[0] > 10 and dice.chance(0.7):
+            title(dice, room, ink)
+
+
 def code(dice, area):
     height, width = area.shape[:2]
     if dice.chance(0.5):
@@ -320,10 +338,13 @@ def frame(dice, page, at):
     return at + dice.whole(2, 8)
 
 
-def sheet(dice, like=None):
+def sheet(dice, like=None, is_small=False):
     """A printed sheet, seen from above, and its shape."""
-    sides = dice.one_of([(1, 1.414)] * 6 + [(1, 1.294)] * 2 + [(1, 1.586)] * 2 + [(1, 1), (1, 1.25), (1, 1.5), (1, dice.between(1, 5))])
-    long_side = dice.whole(230, 380)
+    if is_small:
+        sides = dice.one_of([(1, 1.414), (1, 1.586), (1, 1.586), (1, 1), (1, 1), (1, dice.between(1, 5)), (1, dice.between(1.8, 4))])
+    else:
+        sides = dice.one_of([(1, 1.414)] * 6 + [(1, 1.294)] * 2 + [(1, 1.586)] * 2 + [(1, 1), (1, 1.25), (1, 1.5), (1, dice.between(1, 5))])
+    long_side = dice.whole(110, 200) if is_small else dice.whole(230, 380)
     height, width = long_side, int(long_side / sides[1])
     if dice.chance(0.4):
         height, width = width, height
@@ -354,7 +375,9 @@ def sheet(dice, like=None):
     if dice.chance(0.15):
         letter(dice, page, ink)
     elif kind < 0.1:
-        dice.one_of([plan, sparse])(dice, inside, ink)
+        dice.one_of([plan, sparse, front])(dice, inside, ink)
+    elif kind < 0.17 and min(inside.shape[:2]) > 40 and dice.chance(0.6):
+        front(dice, inside, ink)
     elif 0.24 < kind < 0.35:  # the whole sheet is one form, map or calendar
         dice.one_of([form, form, table, plan, sparse, lambda dice, area, ink: chart(dice, area)])(dice, inside, ink)
     elif 0.35 < kind < 0.47 and min(inside.shape[:2]) > 80:  # text around a picture or two
@@ -459,8 +482,22 @@ def newspaper(dice, height, width):
     return cv2.warpAffine(page, turn, (width, height), borderMode=cv2.BORDER_REFLECT)
 
 
+def textured(dice, height, width):
+    """A photographed ground, near or far, lighter or darker, in any colour."""
+    tile = dice.one_of(TEXTURES)
+    below = np.tile(tile, (3, 3, 1))
+    turn = cv2.getRotationMatrix2D((1.5 * tile.shape[1], 1.5 * tile.shape[0]), dice.one_of([0, 90, dice.between(0, 360)]), dice.between(0.45, 1.3))
+    turn[:, 2] += np.float32([width, height]) / 2 - 1.5 * np.float32(tile.shape[1::-1])
+    ground = cv2.warpAffine(below, turn, (width, height), flags=cv2.INTER_AREA, borderMode=cv2.BORDER_REFLECT)
+    if dice.chance(0.4):
+        ground = ground.mean(2, keepdims=True) * (0.4 + dice.colour((0, 0.6), (0.6, 1)))
+    return np.clip(ground, 0.01, 1) ** dice.between(0.5, 1.6)
+
+
 def desk(dice, height=HEIGHT, width=WIDTH):
     ones = np.ones((height, width, 3), np.float32)
+    if TEXTURES and dice.chance(0.2):
+        return textured(dice, height, width)
     if dice.chance(0.1):  # white
         white = ones * dice.colour((0, 0.07), (0.75, 1))
         return white * (1 + dice.between(0, 0.02) * dice.clouds(height, width, dice.between(10, 90)))[..., None]
@@ -535,12 +572,20 @@ def desk(dice, height=HEIGHT, width=WIDTH):
 # How it is seen
 
 
+def turned(angle):
+    c, s = math.cos(angle), math.sin(angle)
+    return np.float32([[c, s], [-s, c]])
+
+
 class Scene:
     def __init__(self, dice):
         self.dice = dice
-        self.picture = np.clip(desk(dice), 0.01, 1).astype(np.float32)
+        self.is_drawn = dice.chance(0.04)  # by a program: without any light
+        below = np.ones((HEIGHT, WIDTH, 3), np.float32) * dice.colour((0, dice.one_of([0, 0.8]))) if self.is_drawn else desk(dice)
+        self.picture = np.clip(below, 0.01, 1).astype(np.float32)
         self.page = np.zeros((HEIGHT, WIDTH), np.float32)  # the sheet that is meant
         self.unsure = np.zeros((HEIGHT, WIDTH), np.float32)  # what may belong to it
+        self.over = np.zeros((HEIGHT, WIDTH), np.float32)  # papers that lie over its edge
         self.sun = dice.between(0, 2 * math.pi)
 
     def lay(self, cover, colours, height):
@@ -548,14 +593,14 @@ class Scene:
         far = height * self.dice.between(0.3, 2)
         move = np.float32([[1, 0, far * math.cos(self.sun)], [0, 1, far * math.sin(self.sun)]])
         shadow = cv2.GaussianBlur(cv2.warpAffine(cover, move, (WIDTH, HEIGHT), borderMode=cv2.BORDER_REPLICATE), (0, 0), 0.5 + height * 0.7)
-        self.picture *= (1 - self.dice.between(0.1, 0.6) * shadow)[..., None]
+        if not self.is_drawn:
+            self.picture *= (1 - self.dice.between(0.1, 0.6) * shadow)[..., None]
         self.picture = self.picture * (1 - cover)[..., None] + colours * cover[..., None]
 
     def corners(self, aspect, long_side, centre, angle):
         width, height = (long_side, long_side / aspect) if aspect > 1 else (long_side * aspect, long_side)
         flat = np.float32([[-width, -height], [width, -height], [width, height], [-width, height]]) / 2
-        c, s = math.cos(angle), math.sin(angle)
-        quad = flat @ np.float32([[c, s], [-s, c]]) + np.float32(centre)
+        quad = flat @ turned(angle) + np.float32(centre)
         tilt = np.float32([self.dice.between(-1, 1), self.dice.between(-1, 1)]) * self.tilt
         middle = np.float32([WIDTH, HEIGHT]) / 2
         return (quad - middle) / (1 + (quad - middle) @ tilt)[:, None] + middle
@@ -593,6 +638,20 @@ class Scene:
         if is_book:
             leaves = np.ones((*size, 3), np.float32) * dice.between(0.6, 0.95) * (1 - 0.25 * dice.rng.random(250))[None, :, None]
             self.unsure = np.maximum(self.unsure, self.put(np.float32(leaves), shape(dice, *size), np.float32(grown(1, 1.05)), 1))
+
+    def lay_over(self, quad, area):
+        """A smaller paper over the sheet's edge: a card, a note, or a ticket or receipt, which may be
+        as long as the sheet."""
+        dice = self.dice
+        other, its_shape = sheet(dice, is_small=True)
+        aspect = other.shape[1] / other.shape[0]
+        longest = 0.55 * math.sqrt(max(aspect, 1 / aspect))
+        at, share = dice.whole(0, 3), dice.between(-0.05, 1.05)
+        edge = quad[at] + (quad[(at + 1) % 4] - quad[at]) * share
+        long_side = math.sqrt(area) * dice.between(0.2, longest)
+        centre = edge + dice.rng.uniform(-0.35, 0.35, 2) * long_side * min(aspect, 1 / aspect) ** 0.5
+        angle = math.atan2(*(quad[1] - quad[0])[::-1]) + dice.one_of([0, math.pi / 2]) + dice.rng.normal() * 0.25 if dice.chance(0.7) else dice.between(0, 6.3)
+        self.over = np.maximum(self.over, self.put(other, its_shape, self.corners(aspect, long_side, centre, angle)))
 
     def stick(self, start, angle, length, thickness, colour, rounded=True):
         """Pens, rulers, fingers and arms are sticks."""
@@ -646,6 +705,8 @@ class Scene:
     def light(self):
         """Lamps, their shadows, and the camera."""
         dice, picture = self.dice, self.picture
+        if self.is_drawn:
+            return np.clip(cv2.resize(picture, (WIDTH // 2, HEIGHT // 2), interpolation=cv2.INTER_AREA) * 255, 0, 255).astype(np.uint8)
         y, x = np.mgrid[0:HEIGHT, 0:WIDTH].astype(np.float32)
         lamp = dice.between(-0.3, 1.3) * WIDTH, dice.between(-0.3, 1.3) * HEIGHT
         picture = picture * (1 / (1 + ((x - lamp[0]) ** 2 + (y - lamp[1]) ** 2) / WIDTH ** 2 * dice.between(0, 0.8)))[..., None]
@@ -706,7 +767,8 @@ def place(dice, scene, aspect):
 
 
 def draw(seed):
-    """A photograph of 192 x 144 pixels, where its page is, and where that is open (both 0 to 255)."""
+    """A photograph of 192 x 144 pixels, where its page is, where that is open, and where papers lie
+    over the page's edge (all 0 to 255)."""
     dice = Dice(seed)
     scene = Scene(dice)
     for _ in range(dice.one_of([0, 0, 0, 1, 1, 2, 3])):
@@ -715,24 +777,32 @@ def draw(seed):
         like = scene.picture.mean((0, 1)) if dice.chance(0.18) else None
         is_book = dice.chance(0.14)
         printed, cover = book(dice) if is_book else sheet(dice, like)
+        if dice.chance(0.5 if scene.is_drawn else 0.01):
+            printed[:] = paper(dice)
         quad = place(dice, scene, printed.shape[1] / printed.shape[0])
         if dice.chance(0.5 if is_book else 0.1):
             scene.put_below(quad, is_book)
         area = cv2.contourArea(np.float32(quad))
-        if dice.chance(0.12):  # other sheets, partly below it
+        others = []
+        if dice.chance(0.1):  # pages laid down before, below it
+            for _ in range(dice.whole(1, 4)):
+                spread = dice.one_of([2, 6, 15, 40])
+                where = quad.mean(0) + (quad - quad.mean(0)) @ turned(dice.rng.normal() * spread / 150) + dice.rng.normal(0, spread, 2)
+                others.append(scene.put(*((printed, cover) if dice.chance(0.4) else sheet(dice)), np.float32(where), dice.between(0, 1)))
+        elif dice.chance(0.12):  # other sheets, partly below it
             for _ in range(dice.whole(1, 3)):
                 other, its_shape = sheet(dice)
                 centre = dice.between(0, WIDTH), dice.between(0, HEIGHT)
                 where = scene.corners(other.shape[1] / other.shape[0], math.sqrt(area) * dice.between(0.4, 1.2), centre, dice.between(0, 6.3))
-                scene.unsure = np.maximum(scene.unsure, scene.put(other, its_shape, where))
+                others.append(scene.put(other, its_shape, where))
         scene.page = scene.put(printed, cover, quad)
+        for other in others:  # one that lies apart may as well be meant
+            if (other * scene.page).sum() < 30:
+                scene.unsure = np.maximum(scene.unsure, other)
         scene.unsure *= 1 - scene.page
-        if dice.chance(0.08):  # a smaller paper over its edge
-            other, its_shape = sheet(dice)
-            at = dice.whole(0, 3)
-            edge = quad[at] + (quad[(at + 1) % 4] - quad[at]) * dice.between(0, 1)
-            where = scene.corners(other.shape[1] / other.shape[0], math.sqrt(area) * dice.between(0.25, 0.6), edge, dice.between(0, 6.3))
-            scene.unsure = np.maximum(scene.unsure, scene.put(other, its_shape, where) * (1 - scene.page))
+        if dice.chance(0.25):
+            for _ in range(dice.one_of([1, 1, 1, 2])):
+                scene.lay_over(quad, area)
         for _ in range(dice.one_of([0, 0, 0, 0, 1, 2])):
             scene.thing(np.float32([dice.between(0, WIDTH), dice.between(0, HEIGHT)]))
         for _ in range(dice.one_of([0] * 8 + [1, 1, 2])):
@@ -741,15 +811,27 @@ def draw(seed):
             towards = quad.mean(0) - edge
             scene.hand(np.clip(edge, 0, [WIDTH, HEIGHT]) + towards * dice.between(0, 0.4), math.atan2(towards[1], towards[0]))
     shrink = lambda mask: (cv2.resize(mask, (48, 36), interpolation=cv2.INTER_AREA) * 255).astype(np.uint8)
-    return scene.light(), shrink(scene.page), shrink(scene.unsure)
+    return scene.light(), shrink(scene.page), shrink(scene.unsure), shrink(scene.over)
 
 
 PHOTOGRAPHS = []
 
 
-def use_photographs(paths):
+TEXTURES = []
+
+
+def load(paths):
+    """Pictures as small as they are used."""
     for path in paths:
         picture = cv2.imread(path)
         if picture is not None:
             scale = 400 / max(picture.shape[:2])
-            PHOTOGRAPHS.append(cv2.resize(picture, None, fx=scale, fy=scale, interpolation=cv2.INTER_AREA).astype(np.float32) / 255)
+            yield cv2.resize(picture, None, fx=scale, fy=scale, interpolation=cv2.INTER_AREA).astype(np.float32) / 255
+
+
+def use_photographs(paths):
+    PHOTOGRAPHS.extend(load(paths))
+
+
+def use_textures(paths):
+    TEXTURES.extend(load(paths))

@@ -1,13 +1,15 @@
 #!/usr/bin/python3
-"""Trains the network that tells where a sheet lies in a photograph (see ../page_map.h).
+"""Trains a network that tells where a sheet lies in a photograph, and where smaller papers lie over
+its edge (see ../page_map.h). So came overhangs.onnx. page_map.onnx is older and tells the sheet
+alone, somewhat better: a network that beats it there too can take the place of both.
 
-train.py MINUTES PAGE_MAP.ONNX [SCENES] [PHOTOGRAPH...]
+train.py MINUTES NETWORK.ONNX [SCENES] [PHOTOGRAPH...]
 
-Needs Debian's python3-torch and python3-opencv. Learns from scenes that it draws itself (see
-scenes.py); photographs of anything are printed on their sheets. SCENES is a folder that
-photograph-scenes has filled: how well the network does there is told now and then. Start it again
-to go on: page_map.pt holds what was learned. The network in use took more than
-three hours on four busy cores.
+Needs Debian's python3-torch, python3-onnx and python3-opencv. Learns from scenes that it draws
+itself (see scenes.py); photographs of anything are printed on their sheets, those in a folder named
+"desks" lie below them: wood, cloth, stone. SCENES is a folder that photograph-scenes has filled:
+how well the network does there is told now and then. It goes on from page_map.pt or else from
+NETWORK.ONNX, where there is one. Those in use took more than four hours on four busy cores.
 """
 import glob
 import multiprocessing
@@ -18,6 +20,7 @@ from multiprocessing import shared_memory
 
 import cv2
 import numpy as np
+import onnx.numpy_helper
 import torch
 from torch import nn
 from torch.nn import functional
@@ -26,8 +29,8 @@ from torch.optim.swa_utils import AveragedModel
 import scenes
 
 ROOM = 16000  # scenes to learn from at a time; new ones take the place of the oldest
-SHAPES = ((ROOM, 144, 192, 3), (ROOM, 36, 48), (ROOM, 36, 48))
-FASTEST = 2e-3  # learning rate
+SHAPES = ((ROOM, 144, 192, 3), (ROOM, 36, 48), (ROOM, 36, 48), (ROOM, 36, 48))
+FASTEST, GOING_ON = 2e-3, 5e-4  # learning rates
 LEARNED = "page_map.pt"
 
 
@@ -48,7 +51,7 @@ class PageNet(nn.Module):
         self.join_eighth = step(40, 40)
         self.to_quarter = nn.Conv2d(40, 24, 1)
         self.join_quarter = step(24, 24)
-        self.tell = nn.Conv2d(24, 1, 1)
+        self.tell = nn.Conv2d(24, 2, 1)  # the sheet, and what lies over its edge
 
     def forward(self, picture):
         quarter = self.quarter(self.first(picture))
@@ -58,12 +61,43 @@ class PageNet(nn.Module):
         return self.tell(self.join_quarter(quarter + functional.interpolate(self.to_quarter(eighth), scale_factor=2, mode="nearest")))
 
 
+def resume(net, path, pictures):
+    """Takes the weights of a network in use. There each normalisation is part of the convolution
+    before it, so this one is made anew from what the pictures give: the answers stay the same."""
+    weights = {part.name: torch.from_numpy(onnx.numpy_helper.to_array(part).copy()) for part in onnx.load(path).graph.initializer}
+    for name, part in net.state_dict().items():
+        if name in weights:
+            known = weights.pop(name)
+            part[:len(known)] = known  # page_map.onnx tells the sheet only
+    joined = iter(weights.values())
+
+    def normalise(layer, inputs):
+        layer.running_var, layer.running_mean = torch.var_mean(inputs[0], (0, 2, 3))
+        layer.weight.data = (layer.running_var + layer.eps).sqrt()
+        layer.bias.data += layer.running_mean
+
+    hooks = []
+    for layer in net.modules():
+        if isinstance(layer, nn.Conv2d) and layer.bias is None:
+            layer.weight.data = next(joined)
+        elif isinstance(layer, nn.BatchNorm2d):
+            layer.bias.data = next(joined)
+            hooks.append(layer.register_forward_pre_hook(normalise))
+    with torch.no_grad():
+        net.eval()(pictures)
+    for hook in hooks:
+        hook.remove()
+    net.train()
+
+
 def rooms_in(blocks):
     return [np.ndarray(shape, np.uint8, buffer=block.buf) for shape, block in zip(SHAPES, blocks)]
 
 
 def draw_scenes(worker, workers, seed, names, photographs, drawn):
-    scenes.use_photographs(photographs)
+    is_desk = lambda path: os.path.basename(os.path.dirname(path)) == "desks"
+    scenes.use_photographs([path for path in photographs if not is_desk(path)])
+    scenes.use_textures([path for path in photographs if is_desk(path)])
     blocks = [shared_memory.SharedMemory(name) for name in names]
     rooms, number = rooms_in(blocks), worker
     while True:
@@ -82,8 +116,10 @@ def batch(rooms, filled, size, rng):
         parts = [part[:, ::-1] for part in parts]
     pictures = torch.from_numpy(np.ascontiguousarray(parts[0].transpose(0, 3, 1, 2))).float() / 255
     pictures *= torch.from_numpy(rng.uniform(0.8, 1.15, (size, 3, 1, 1)).astype(np.float32))
-    page, unsure = (torch.from_numpy(np.ascontiguousarray(part)).float()[:, None] / 255 for part in parts[1:])
-    return pictures.clamp(0, 1) - 0.5, page, unsure
+    page, unsure, over = (torch.from_numpy(np.ascontiguousarray(part)).float() / 255 for part in parts[1:])
+    # Papers over the edge are rare and small, and a missed one costs more than some desk.
+    weight = torch.stack([1 - torch.maximum(unsure, over * (1 - page)), 1 + 4 * over], 1)
+    return pictures.clamp(0, 1) - 0.5, torch.stack([page, over], 1), weight
 
 
 def load(folder):
@@ -111,7 +147,7 @@ def judge(net, judged):
     return np.mean([(tells & page).sum() / (tells | page).sum() if page.any() else 1 - tells.mean() for tells, (_, page) in zip(told, judged)])
 
 
-def learn(net, rooms, drawn, minutes, judged):
+def learn(net, rooms, drawn, minutes, fastest, judged):
     """Returns the network with weights that are averaged over the last thousand steps: it knows more
     than after any one of them."""
     rng = np.random.default_rng()
@@ -122,10 +158,10 @@ def learn(net, rooms, drawn, minutes, judged):
     while time.time() - began < minutes * 60:
         share = (time.time() - began) / (minutes * 60)
         for group in optimizer.param_groups:
-            group["lr"] = FASTEST * min(1, (steps + 1) / 100) * max(0.01, 0.5 + 0.5 * np.cos(np.pi * share))
-        pictures, page, unsure = batch(rooms, min(ROOM, min(count.value for count in drawn)), 48, rng)
+            group["lr"] = fastest * min(1, (steps + 1) / 100) * max(0.01, 0.5 + 0.5 * np.cos(np.pi * share))
+        pictures, truth, weight = batch(rooms, min(ROOM, min(count.value for count in drawn)), 48, rng)
         told = net(pictures.to(memory_format=torch.channels_last))
-        loss = functional.binary_cross_entropy_with_logits(told, page, weight=1 - unsure)
+        loss = functional.binary_cross_entropy_with_logits(told, truth, weight=weight)
         optimizer.zero_grad()
         loss.backward()
         optimizer.step()
@@ -151,10 +187,14 @@ def main():
     while min(count.value for count in drawn) < 1000:
         time.sleep(1)
 
-    net = PageNet().to(memory_format=torch.channels_last)
+    net, goes_on = PageNet(), True
     if os.path.exists(LEARNED):
         net.load_state_dict(torch.load(LEARNED))
-    net = learn(net, rooms_in(blocks), drawn, minutes, judged)
+    elif os.path.exists(result):
+        resume(net, result, batch(rooms_in(blocks), 1000, 500, np.random.default_rng())[0])
+    else:
+        goes_on = False
+    net = learn(net.to(memory_format=torch.channels_last), rooms_in(blocks), drawn, minutes, GOING_ON if goes_on else FASTEST, judged)
     torch.save(net.state_dict(), LEARNED)
     torch.onnx.export(net.eval(), torch.zeros(1, 3, 144, 192), result, opset_version=11, input_names=["picture"], output_names=["page"])
 

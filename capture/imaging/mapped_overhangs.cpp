@@ -1,0 +1,78 @@
+#include "capture/imaging/mapped_overhangs.h"
+
+#include "capture/imaging/picture_tools.h"
+#include "capture/imaging/steps.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+
+namespace
+{
+
+cv::Mat Square(double side)
+{
+    const int odd = 2 * cvRound(side / 2) + 1;
+    return cv::Mat::ones(odd, odd, CV_8U);
+}
+
+// The map knows papers only roughly: they end where the picture has edges nearby.
+cv::Mat GrowToEdges(const cv::Mat &picture, const cv::Mat &sheet, const cv::Mat &papers,
+                    const cv::Mat &desk)
+{
+    constexpr int deskLabel = 1, sheetLabel = 2, paperLabel = 3;
+    cv::Mat marks = cv::Mat::zeros(picture.size(), CV_32S);
+    marks.setTo(deskLabel, desk);
+    marks.setTo(paperLabel, papers);
+    marks.setTo(sheetLabel, sheet);
+    cv::watershed(picture, marks);
+    const cv::Mat grown = marks == paperLabel;
+    ShowStep("papers that the map knows", grown);
+    return grown;
+}
+
+// Arms do.
+bool ReachesIn(const std::vector<cv::Point> &outline, cv::Size picture)
+{
+    const cv::Rect inside(4, 4, picture.width - 8, picture.height - 8);
+    return std::any_of(outline.begin(), outline.end(),
+                       [&inside](cv::Point point) { return !inside.contains(point); });
+}
+
+bool Touches(const std::vector<cv::Point> &outline, const cv::Mat &mask)
+{
+    return std::any_of(outline.begin(), outline.end(),
+                       [&mask](cv::Point point) { return mask.at<uchar>(point) > 0; });
+}
+
+} // namespace
+
+std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet &sheet,
+                                             const PageMap &map)
+{
+    constexpr double certain = 0.6, leastCertain = 0.5, surelyDesk = 0.1;
+    const double cell = map.CellSize();
+    const double smallest = 0.7 * cell * cell;
+    // Of some papers the map only tells the end, and takes the rest for the sheet.
+    const PageMap::Papers papers = map.FindPapers(picture.size());
+    const cv::Mat either = cv::max(papers.sheet, papers.overEdge);
+    cv::Mat known = cv::Mat::zeros(picture.size(), CV_8U), nearSheet;
+    FillContour(known, {sheet.corners.begin(), sheet.corners.end()}, 255);
+    cv::dilate(known, nearSheet, Square(1.4 * cell));
+    const cv::Mat beyond = (either > certain) & ~nearSheet;
+    if (cv::countNonZero(beyond) < smallest)
+        return {};
+
+    std::vector<cv::Point2f> overhangs;
+    for (const std::vector<cv::Point> &outline :
+         OuterContours(GrowToEdges(picture, known, beyond, either < surelyDesk))) {
+        if (cv::contourArea(outline) < smallest || ReachesIn(outline, picture.size()) ||
+            !Touches(outline, nearSheet))
+            continue;
+        cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);
+        FillContour(region, outline, 255);
+        if (cv::countNonZero((papers.overEdge > leastCertain) & region) > 0)
+            overhangs.insert(overhangs.end(), outline.begin(), outline.end());
+    }
+    return overhangs;
+}
