@@ -31,18 +31,21 @@ cv::Mat GrowToEdges(const cv::Mat &picture, const cv::Mat &sheet, const cv::Mat 
     return grown;
 }
 
-// Arms do.
-bool ReachesIn(const std::vector<cv::Point> &outline, cv::Size picture)
-{
-    const cv::Rect inside(4, 4, picture.width - 8, picture.height - 8);
-    return std::any_of(outline.begin(), outline.end(),
-                       [&inside](cv::Point point) { return !inside.contains(point); });
-}
-
 bool Touches(const std::vector<cv::Point> &outline, const cv::Mat &mask)
 {
     return std::any_of(outline.begin(), outline.end(),
                        [&mask](cv::Point point) { return mask.at<uchar>(point) > 0; });
+}
+
+// The sheet, and all that lies between it and papers that are known already.
+cv::Mat KnownPart(cv::Size picture, const Sheet &sheet)
+{
+    std::vector<cv::Point> corners(sheet.corners.begin(), sheet.corners.end()), outline;
+    corners.insert(corners.end(), sheet.overhangs.begin(), sheet.overhangs.end());
+    cv::convexHull(corners, outline);
+    cv::Mat known = cv::Mat::zeros(picture, CV_8U);
+    FillContour(known, outline, 255);
+    return known;
 }
 
 } // namespace
@@ -56,8 +59,8 @@ std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet
     // Of some papers the map only tells the end, and takes the rest for the sheet.
     const PageMap::Papers papers = map.FindPapers(picture.size());
     const cv::Mat either = cv::max(papers.sheet, papers.overEdge);
-    cv::Mat known = cv::Mat::zeros(picture.size(), CV_8U), nearSheet;
-    FillContour(known, {sheet.corners.begin(), sheet.corners.end()}, 255);
+    const cv::Mat known = KnownPart(picture.size(), sheet);
+    cv::Mat nearSheet;
     cv::dilate(known, nearSheet, Square(1.4 * cell));
     const cv::Mat beyond = (either > certain) & ~nearSheet;
     if (cv::countNonZero(beyond) < smallest)
@@ -66,7 +69,7 @@ std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet
     std::vector<cv::Point2f> overhangs;
     for (const std::vector<cv::Point> &outline :
          OuterContours(GrowToEdges(picture, known, beyond, either < surelyDesk))) {
-        if (cv::contourArea(outline) < smallest || ReachesIn(outline, picture.size()) ||
+        if (cv::contourArea(outline) < smallest || ReachesBorder(outline, picture.size()) ||
             !Touches(outline, nearSheet))
             continue;
         cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);

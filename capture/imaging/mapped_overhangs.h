@@ -7,8 +7,8 @@
 
 #include <vector>
 
-// The outlines of papers that lie over the sheet's edge, as far as the map knows them: those whose
-// colours are too much like the desk's or the sheet's for FindOverhangs. The picture (blue, green
-// and red) should be small and free of writing.
+// The rough outlines of papers over the sheet's edge that the map knows and the sheet's overhangs
+// don't hold yet: those whose colours are too much like the desk's or the sheet's for
+// FindOverhangs. The picture (blue, green and red) should be small and free of writing.
 std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet &sheet,
                                              const PageMap &map);

@@ -235,10 +235,8 @@ cv::Mat Grow(const cv::Mat &picture, const cv::Mat &sheet, const Rim &rim,
 bool ReachesIn(const cv::Mat &nearSheet, const std::vector<cv::Point> &outline, float sheetLength)
 {
     constexpr float narrow = 0.5; // of the sheet
-    const cv::Rect inside(4, 4, nearSheet.cols - 8, nearSheet.rows - 8);
-    const auto isAtBorder = [&inside](cv::Point point) { return !inside.contains(point); };
     const auto isAtSheet = [&nearSheet](cv::Point point) { return nearSheet.at<uchar>(point) > 0; };
-    return std::any_of(outline.begin(), outline.end(), isAtBorder) &&
+    return ReachesBorder(outline, nearSheet.size()) &&
            static_cast<float>(std::count_if(outline.begin(), outline.end(), isAtSheet)) <
                narrow * sheetLength;
 }

@@ -2,6 +2,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include <algorithm>
 #include <cmath>
 
 namespace
@@ -103,6 +104,13 @@ std::vector<std::vector<cv::Point>> OuterContours(const cv::Mat &mask, int metho
     std::vector<std::vector<cv::Point>> contours;
     cv::findContours(mask, contours, cv::RETR_EXTERNAL, method);
     return contours;
+}
+
+bool ReachesBorder(const std::vector<cv::Point> &outline, cv::Size picture)
+{
+    const cv::Rect inside(4, 4, picture.width - 8, picture.height - 8);
+    return std::any_of(outline.begin(), outline.end(),
+                       [&inside](cv::Point point) { return !inside.contains(point); });
 }
 
 void FillContour(cv::Mat &picture, const std::vector<cv::Point> &contour, const cv::Scalar &value)

@@ -64,4 +64,6 @@ double EdgeThreshold(const cv::Mat &energy, double factor);
 
 std::vector<std::vector<cv::Point>> OuterContours(const cv::Mat &mask,
                                                   int method = cv::CHAIN_APPROX_SIMPLE);
+// Within a few pixels, as the outline of an arm does.
+bool ReachesBorder(const std::vector<cv::Point> &outline, cv::Size picture);
 void FillContour(cv::Mat &picture, const std::vector<cv::Point> &contour, const cv::Scalar &value);

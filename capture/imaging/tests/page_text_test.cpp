@@ -194,11 +194,22 @@ TEST(ShadowRemoval, TellsPaperOnBothSidesOfAShadow)
     }
 }
 
+// How much of a print still differs by more gray levels once a shadow was taken off it.
+double ShareLeftOf(const cv::Mat &light, const cv::Mat &print, int levels)
+{
+    cv::Mat page, result;
+    cv::multiply(print, light, page, 1.0 / 255);
+    if (!CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument))
+        return 1;
+    cv::absdiff(result, print, result);
+    return cv::countNonZero(result.reshape(1) > levels) / static_cast<double>(result.total());
+}
+
 // A lamp's straight shadow goes from pages without any paper too. Without one they stay as they
 // are.
 TEST(ShadowRemoval, TakesStraightShadowsOffBlueprints)
 {
-    cv::Mat print(2200, 1600, CV_8UC3, cv::Scalar(140, 70, 40)), page, result;
+    cv::Mat print(2200, 1600, CV_8UC3, cv::Scalar(140, 70, 40)), result;
     for (int i = 0; i < 8; i++)
         cv::rectangle(print, cv::Rect(100 + 150 * i, 200 + 230 * i, 250, 180), {240, 230, 220}, 4);
     EXPECT_FALSE(CImageProcess().GrayStretchEx(print, result, 200, 255, 90, ePageDocument));
@@ -207,16 +218,13 @@ TEST(ShadowRemoval, TakesStraightShadowsOffBlueprints)
     const std::vector<cv::Point> shadow{{0, 900}, {1600, 1300}, {1600, 2200}, {0, 2200}};
     cv::fillConvexPoly(light, shadow, cv::Scalar::all(165));
     cv::GaussianBlur(light, light, {0, 0}, 2);
-    cv::multiply(print, light, page, 1.0 / 255);
-    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
-    cv::absdiff(result, print, result);
-    EXPECT_LT(cv::countNonZero(result.reshape(1) > 12), 0.002 * result.total());
+    EXPECT_LT(ShareLeftOf(light, print, 12), 0.002);
 }
 
 // Also a shadow of any other outline, whatever it lies on; but not the cover's own dark colour.
 TEST(ShadowRemoval, TakesAnArmsShadowOffCovers)
 {
-    cv::Mat print(2200, 1600, CV_8UC3), page, result;
+    cv::Mat print(2200, 1600, CV_8UC3), result;
     for (int y = 0; y < print.rows; y++)
         print.row(y).setTo(cv::Scalar(150 - y / 20, 60 + y / 20, 40 + y / 30));
     cv::putText(print, "Covers", {200, 500}, cv::FONT_HERSHEY_SIMPLEX, 9, {230, 240, 240}, 30);
@@ -225,10 +233,7 @@ TEST(ShadowRemoval, TakesAnArmsShadowOffCovers)
     cv::Mat light(print.size(), CV_8UC3, cv::Scalar::all(255));
     cv::line(light, {1700, 2000}, {700, 900}, cv::Scalar::all(140), 350, cv::LINE_AA);
     cv::GaussianBlur(light, light, {0, 0}, 8);
-    cv::multiply(print, light, page, 1.0 / 255);
-    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
-    cv::absdiff(result, print, result);
-    EXPECT_LT(cv::countNonZero(result.reshape(1) > 16), 0.002 * result.total());
+    EXPECT_LT(ShareLeftOf(light, print, 16), 0.002);
 }
 
 // The rows of a table and boxes behind print are no shadows, neither gray nor in pale colours, and

@@ -124,8 +124,19 @@ void AutoCaptureThread::run()
     emit ThreadStopped();
 }
 
+// While a dialog waits for the operator, say. Pages laid down after so many are found when there is
+// room again; frames without end would fill the memory.
+bool AutoCaptureThread::HasTooManyWaiting()
+{
+    constexpr size_t kMostWaiting = 12;
+    const QMutexLocker locker(&m_lock);
+    return m_documents.size() >= kMostWaiting;
+}
+
 void AutoCaptureThread::Inspect(Scene &previous)
 {
+    if (HasTooManyWaiting())
+        return;
     Shot shot;
     cv::Mat current;
     if (!m_pVideoFrame.load()->CaptureImage(shot.frame, &shot.chosenSize) || shot.frame.empty())

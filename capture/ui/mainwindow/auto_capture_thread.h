@@ -39,6 +39,7 @@ protected:
 
 private:
     struct Scene;
+    bool HasTooManyWaiting();
     void Inspect(Scene &previous);
     bool WatchOneInterval(Scene &scene); // false when the run is to end
     bool Sleep(int iMilliseconds);       // the same
