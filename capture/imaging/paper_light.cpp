@@ -80,14 +80,31 @@ cv::Vec3b PaperColour(const cv::Vec3b &colour, const cv::Mat &sheet)
     return isSlight || LiesAroundPrint(sheet) ? colour : cv::Vec3b::all(255);
 }
 
+// What is written on paper is darker. On covers and dark menus it is brighter than its ground.
+bool HasLightPrint(const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr int widestStroke = 15, brightPaper = 200; // cells, and of 255
+    constexpr double clearlyBrighter = 1.35, fewest = 0.005;
+    if (cv::mean(page.brightness, sheet)[0] >= brightPaper)
+        return false;
+    cv::Mat ground = page.brightness.clone(), alongRows, alongColumns;
+    ground.setTo(255, ~sheet);
+    cv::morphologyEx(ground, alongRows, cv::MORPH_OPEN, cv::Mat::ones(1, widestStroke, CV_8U));
+    cv::morphologyEx(ground, alongColumns, cv::MORPH_OPEN, cv::Mat::ones(widestStroke, 1, CV_8U));
+    cv::min(alongRows, alongColumns, ground);
+    ground.convertTo(ground, CV_8U, clearlyBrighter);
+    return cv::countNonZero(page.brightness > ground) > fewest * static_cast<double>(sheet.total());
+}
+
 // Photographs and covers have even parts too. But paper is pale or lies all around the print: both,
 // and lit well, unless it is written on.
 bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colour, int minMean)
 {
     constexpr double fewest = 0.2, written = 0.04;
-    constexpr int paleChannel = 128;
+    constexpr int paleChannel = 128, litWell = 40; // above what written paper needs
     const int cells = cv::countNonZero(sheet);
-    if (cells < fewest * static_cast<double>(sheet.total()) || IsRagged(page, sheet))
+    if (cells < fewest * static_cast<double>(sheet.total()) || IsRagged(page, sheet) ||
+        HasLightPrint(page, sheet))
         return false;
     const int darkestChannel = *std::min_element(colour.val, colour.val + 3);
     const bool isPale = darkestChannel >= paleChannel, isAround = LiesAroundPrint(sheet);
@@ -95,7 +112,7 @@ bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colou
     if (cv::countNonZero(sheet & page.isWritten) > written * cells) // most may lie in a shadow
         return (isPale || isAround) &&
                cv::mean(page.brightness, sheet & (page.brightness >= mean))[0] >= minMean;
-    return isPale && isAround && mean * darkestChannel >= 255 * minMean;
+    return isPale && isAround && mean * darkestChannel >= 255 * (minMean + litWell);
 }
 
 // The cells of the sheet that lie on the edge of something are no print.
