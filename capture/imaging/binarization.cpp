@@ -2,6 +2,7 @@
 
 #include "capture/imaging/background_test.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/solid_print.h"
 #include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -39,6 +40,21 @@ LocalContrast MeasureContrast(const cv::Mat &gray, int window)
     return contrast;
 }
 
+// Black that reaches the border passes for the desk, and would be whitened later with all that is
+// written on it.
+void PartFromBorder(cv::Mat &binary, const cv::Mat &solid)
+{
+    constexpr int around = 41; // the desk may begin beside it
+    const int right = binary.cols - 1, bottom = binary.rows - 1;
+    for (const cv::Rect &side :
+         {cv::Rect(0, 0, binary.cols, 1), cv::Rect(0, bottom, binary.cols, 1),
+          cv::Rect(0, 0, 1, binary.rows), cv::Rect(right, 0, 1, binary.rows)}) {
+        cv::Mat white;
+        cv::dilate(solid(side), white, cv::Mat::ones(around, around, CV_8U));
+        binary(side) |= white;
+    }
+}
+
 } // namespace
 
 void CBinarization::LocalThreshold(cv::Mat &source, int blockSize, int offset, cv::Mat &destination)
@@ -48,7 +64,7 @@ void CBinarization::LocalThreshold(cv::Mat &source, int blockSize, int offset, c
 }
 
 // Around writing a pixel is paper when it is close to the brightest one near it; elsewhere when it
-// is no darker than the background less its noise.
+// is no darker than the background less its noise. Solid print is black all over.
 cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, int contrastWindow,
                                          double contrastFraction)
 {
@@ -57,12 +73,17 @@ cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, i
     const cv::Mat gray = ToGray(source);
     cv::Mat limit = DarkestPaper(gray, backgroundWindow, minNoise, maxNoise);
 
+    cv::Mat solid;
+    cv::resize(FindSolidPrint(Shrink(gray, 0.1)), solid, gray.size(), 0, 0, cv::INTER_NEAREST);
+    limit.setTo(255, solid);
     LocalContrast contrast = MeasureContrast(gray, contrastWindow);
     contrast.range.convertTo(contrast.range, CV_8U, contrastFraction);
     ShowStep("near writing", contrast.isHigh);
     cv::subtract(contrast.brightest, contrast.range, limit, contrast.isHigh);
     ShowStep("darkest paper", limit);
-    return gray > limit;
+    cv::Mat result = gray > limit;
+    PartFromBorder(result, solid);
+    return result;
 }
 
 bool CBinarization::RGChannelThreshold(cv::Mat &source, int blockSize, int offset,
