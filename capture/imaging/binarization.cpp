@@ -19,6 +19,7 @@ constexpr int minContrast = 14;
 // How much the brightness varies around each pixel, and the level above which there is writing.
 struct LocalContrast
 {
+    cv::Mat smooth;
     cv::Mat brightest;
     cv::Mat range;
     cv::Mat isHigh;
@@ -26,12 +27,12 @@ struct LocalContrast
 
 LocalContrast MeasureContrast(const cv::Mat &gray, int window)
 {
-    cv::Mat smooth, darkest;
-    cv::GaussianBlur(gray, smooth, {5, 5}, 0);
-    const cv::Mat element = cv::getStructuringElement(cv::MORPH_RECT, {window, window});
     LocalContrast contrast;
-    cv::dilate(smooth, contrast.brightest, element);
-    cv::erode(smooth, darkest, element);
+    cv::Mat darkest;
+    cv::GaussianBlur(gray, contrast.smooth, {5, 5}, 0);
+    const cv::Mat element = cv::getStructuringElement(cv::MORPH_RECT, {window, window});
+    cv::dilate(contrast.smooth, contrast.brightest, element);
+    cv::erode(contrast.smooth, darkest, element);
     contrast.range = contrast.brightest - darkest;
     const double level =
         cv::threshold(contrast.range, contrast.isHigh, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
@@ -79,7 +80,10 @@ cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, i
     LocalContrast contrast = MeasureContrast(gray, contrastWindow);
     contrast.range.convertTo(contrast.range, CV_8U, contrastFraction);
     ShowStep("near writing", contrast.isHigh);
-    cv::subtract(contrast.brightest, contrast.range, limit, contrast.isHigh);
+    cv::subtract(contrast.brightest, contrast.range, contrast.range);
+    // Half way to the smooth picture: as if the gray one were sharper. Else small letters run full.
+    cv::addWeighted(contrast.range, 0.5, contrast.smooth, 0.5, 0, contrast.range);
+    contrast.range.copyTo(limit, contrast.isHigh);
     ShowStep("darkest paper", limit);
     cv::Mat result = gray > limit;
     PartFromBorder(result, solid);
