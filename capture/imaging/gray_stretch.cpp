@@ -27,30 +27,35 @@ GainTable MakeGains(int full)
     return gains;
 }
 
-// The colours as they would look on white paper: for documents, whose paper is meant to be white,
-// unless it has a strong colour.
+// The colours as they would look in one light, and documents' on white paper: theirs is meant to be
+// white, unless it has a strong colour.
 class WhiteBalance
 {
 public:
-    WhiteBalance(const cv::Vec3b &paper, bool isDocument)
+    WhiteBalance(const PaperLight &light, bool isDocument)
     {
         constexpr int darkestChannel = 190;
+        const cv::Vec3b &paper = light.colour;
         const bool isPastel = *std::min_element(paper.val, paper.val + 3) >= darkestChannel;
-        for (int channel = 0; channel < 3; channel++)
-            for (int value = 0; value < 256; value++)
-                m_values[channel][value] =
-                    isDocument && isPastel
-                        ? cv::saturate_cast<uchar>(value * 255.0 / paper[channel])
-                        : static_cast<uchar>(value);
+        for (size_t i = 0; i < m_gains.size(); i++)
+            for (int channel = 0; channel < 3; channel++) {
+                const float white = isDocument && isPastel ? 255.0f / paper[channel] : 1;
+                m_gains[i][channel] = cvRound(one * white / light.tints[i][channel]);
+            }
     }
 
-    cv::Vec3b operator()(const uchar *pixel) const
+    cv::Vec3b operator()(const uchar *pixel, uchar light) const
     {
-        return {m_values[0][pixel[0]], m_values[1][pixel[1]], m_values[2][pixel[2]]};
+        const cv::Vec3i &gain = m_gains[light];
+        cv::Vec3b balanced;
+        for (int i = 0; i < 3; i++)
+            balanced[i] = static_cast<uchar>(std::min((pixel[i] * gain[i] + one / 2) / one, 255));
+        return balanced;
     }
 
 private:
-    std::array<std::array<uchar, 256>, 3> m_values;
+    static constexpr int one = 1024;
+    std::array<cv::Vec3i, 256> m_gains; // by the light on the paper
 };
 
 // How much of its tint a bright pixel of bare paper keeps: what differs clearly is no noise.
@@ -75,7 +80,7 @@ void StretchColourRow(const uchar *source, const uchar *light, const uchar *isPr
                       int columns, const GainTable &gains, const Paper &paper)
 {
     for (int x = 0; x < columns; x++, source += 3, target += 3) {
-        const cv::Vec3b pixel = paper.balance(source);
+        const cv::Vec3b pixel = paper.balance(source, light[x]);
         const int brightest = std::max({source[0], source[1], source[2]});
         const int value = gains[light[x]][brightest];
         const float kept = value >= paper.darkest && !isPrint[x] ? TintKept(pixel) : 1;
@@ -129,7 +134,7 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
         destination = StretchGray(source, light, gains);
     else
         destination = StretchColour(source, light, gains,
-                                    {WhiteBalance(light.colour, isDocument),
+                                    {WhiteBalance(light, isDocument),
                                      isDocument && light.isPaper ? whiteLevel - noise : 256});
     return true;
 }

@@ -23,6 +23,38 @@ cv::Vec3b MeanColour(const cv::Mat &tint, const cv::Mat &sheet)
             cv::saturate_cast<uchar>(mean[2])};
 }
 
+std::array<cv::Vec3f, 256> NoTints()
+{
+    std::array<cv::Vec3f, 256> tints;
+    tints.fill({1, 1, 1});
+    return tints;
+}
+
+// The colour of the paper in shadows, as shares of its colour in the light.
+std::array<cv::Vec3f, 256> TintsOfLight(const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr double inLight = 0.9, inShadow = 0.75, fewest = 0.01; // of the light, of the sheet
+    constexpr int alike = 8;
+    const double mean = cv::mean(page.brightness, sheet)[0],
+                 lit = cv::mean(page.brightness, sheet & (page.brightness >= mean))[0];
+    const cv::Scalar colour = cv::mean(page.tint, sheet & (page.brightness >= inLight * lit));
+    std::array<cv::Vec3f, 256> tints;
+    cv::Vec3f last(1, 1, 1);
+    for (int light = 255; light >= 0; light--) {
+        const double share = std::clamp((inLight - light / lit) / (inLight - inShadow), 0.0, 1.0);
+        cv::Mat isAlike;
+        if (share > 0)
+            cv::inRange(page.brightness, light - alike, light + alike, isAlike);
+        if (share > 0 && cv::countNonZero(isAlike &= sheet) > fewest * cv::countNonZero(sheet)) {
+            const cv::Scalar there = cv::mean(page.tint, isAlike);
+            for (int i = 0; i < 3; i++)
+                last[i] = static_cast<float>(1 + share * (there[i] / std::max(colour[i], 1.0) - 1));
+        }
+        tints[static_cast<size_t>(light)] = last;
+    }
+    return tints;
+}
+
 // On most of the page's border, or of two opposite sides: the others may be printed up to the edge.
 bool LiesAroundPrint(const cv::Mat &sheet)
 {
@@ -157,7 +189,8 @@ PaperLight LightOnPicture(const cv::Mat &value, const PageCells &page,
     if (straight.empty() && others.empty())
         return {};
     PaperLight light{cv::Mat(value.size(), CV_8U, cv::Scalar(255)),
-                     cv::Mat(value.size(), CV_8U, cv::Scalar(255)), cv::Vec3b::all(255), false};
+                     cv::Mat(value.size(), CV_8U, cv::Scalar(255)), cv::Vec3b::all(255), NoTints(),
+                     false};
     CastShadows(straight, value, page.brightness.size(), light.brightness);
     for (const CastShadow &shadow : others)
         CastShadowOn(value, shadow, light.brightness);
@@ -184,6 +217,7 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     if (pageType != ePageCard)
         others = TakeShadowsOffPrint(page, sheet);
     light.colour = PaperColour(light.colour, sheet);
+    light.tints = TintsOfLight(measured, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints
         cv::resize(FitLight(page, sheet), light.brightness, value.size());
