@@ -157,6 +157,8 @@ private:
             for (int c = 0; c < 3; c++)
                 colours.at<cv::Vec3f>(i)[c] = pixel[channels > 1 ? c : 0];
         }
+        if (m_isDark) // a stroke may end there
+            cv::erode(colours, colours, cv::Mat::ones(window / 2, 1, CV_8U));
         cv::blur(colours, colours, {1, window}, {-1, -1}, cv::BORDER_REPLICATE);
         return colours;
     }

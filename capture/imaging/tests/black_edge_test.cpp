@@ -115,7 +115,7 @@ TEST(BlackEdges, TakeTheGroundsColourOnDarkSheets)
     const cv::Vec3b ground(80, 115, 100);
     cv::Mat page(1200, 900, CV_8UC3, cv::Scalar(ground));
     for (int y = 80; y < 1200; y += 80)
-        cv::putText(page, "what is written on a menu", {60, y + 30}, cv::FONT_HERSHEY_SIMPLEX, 1.6,
+        cv::putText(page, "what is written on a menu", {60, y + 62}, cv::FONT_HERSHEY_SIMPLEX, 1.6,
                     cv::Scalar::all(240), 4);
     page.rowRange(1188, 1200).setTo(cv::Scalar::all(10));
     ASSERT_TRUE(CCutPage().PadBlackEdgeRegion(page, false, 0.02f, 21, ePageDocument));
