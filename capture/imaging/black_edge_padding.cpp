@@ -157,8 +157,12 @@ private:
             for (int c = 0; c < 3; c++)
                 colours.at<cv::Vec3f>(i)[c] = pixel[channels > 1 ? c : 0];
         }
-        if (m_isDark) // a stroke may end there
-            cv::erode(colours, colours, cv::Mat::ones(window / 2, 1, CV_8U));
+        if (m_isDark) { // strokes may end there
+            cv::Mat levels;
+            colours.convertTo(levels, CV_8U);
+            cv::medianBlur(levels, levels, window);
+            levels.convertTo(colours, CV_32F);
+        }
         cv::blur(colours, colours, {1, window}, {-1, -1}, cv::BORDER_REPLICATE);
         return colours;
     }
@@ -174,7 +178,7 @@ private:
         return m_whiten && !m_keepsColour && isPale ? cv::Vec3b::all(255) : sheet;
     }
 
-    static constexpr int darkSheet = 130;
+    static constexpr int darkSheet = 115;
     cv::Mat &m_picture;
     const cv::Vec3b m_paper;
     const int m_darkest; // of what still is paper

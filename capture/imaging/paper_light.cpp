@@ -34,6 +34,7 @@ std::array<cv::Vec3f, 256> NoTints()
 std::array<cv::Vec3f, 256> TintsOfLight(const PageCells &page, const cv::Mat &sheet)
 {
     constexpr double inLight = 0.9, inShadow = 0.75, fewest = 0.01; // of the light, of the sheet
+    constexpr double least = 0.6, most = 1 / least;
     constexpr int alike = 8;
     const double mean = cv::mean(page.brightness, sheet)[0],
                  lit = cv::mean(page.brightness, sheet & (page.brightness >= mean))[0];
@@ -47,8 +48,10 @@ std::array<cv::Vec3f, 256> TintsOfLight(const PageCells &page, const cv::Mat &sh
             cv::inRange(page.brightness, light - alike, light + alike, isAlike);
         if (share > 0 && cv::countNonZero(isAlike &= sheet) > fewest * cv::countNonZero(sheet)) {
             const cv::Scalar there = cv::mean(page.tint, isAlike);
-            for (int i = 0; i < 3; i++)
-                last[i] = static_cast<float>(1 + share * (there[i] / std::max(colour[i], 1.0) - 1));
+            for (int i = 0; i < 3; i++) {
+                const double tint = std::clamp(there[i] / std::max(colour[i], 1.0), least, most);
+                last[i] = static_cast<float>(1 + share * (tint - 1));
+            }
         }
         tints[static_cast<size_t>(light)] = last;
     }

@@ -13,7 +13,7 @@ struct PaperLight
     cv::Mat brightness;  // CV_8U
     cv::Mat isPrint;     // CV_8U: pictures and tinted areas, not what is written on bare paper
     cv::Vec3b colour;    // of the paper, as if fully lit
-    // What it differs by in each brightness: shadows have the colour of the room, not of the lamp.
+    // Shares of that by the brightness: shadows have the colour of the room, not of the lamp.
     std::array<cv::Vec3f, 256> tints;
     bool isPaper = true; // else the light is a share of 255
 };
