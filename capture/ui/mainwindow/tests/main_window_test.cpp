@@ -170,6 +170,7 @@ TEST_P(DamagedConfiguration, IsKeptAndReplacedByTheDefaults)
     window = std::make_unique<VidorraQTMainWindow>();
     EXPECT_TRUE(window->IsReady());
     EXPECT_EQ(ReadStored()["language"], 3) << "lost, should the program be killed";
+    EXPECT_EQ(user.messages.size(), 1); // pages go to another folder than the day before
     window.reset();
 
     QFile kept(Stored() + ".damaged.bak");
@@ -492,6 +493,7 @@ TEST_F(MainWindow, RenamesByPageNumber)
     EXPECT_EQ(rename({{"name", "page"}}), -2);
     EXPECT_EQ(rename({{"name", "${No}"}, {"number_width", 0}}), -3);
     EXPECT_EQ(rename({{"name", "a/${No}"}}), -4);
+    EXPECT_EQ(rename({{"name", ".${No}"}}), -4);
     EXPECT_EQ(rename({{"name", "${No}"}, {"number_base", 8}}), -5);
     EXPECT_EQ(rename({{"name", "p%1_${No}-${No}"}}), -4);
     EXPECT_EQ(rename({{"name", "p_${No}"}, {"number_width", 2}, {"number_base", 16}}), 0);
