@@ -324,7 +324,8 @@ TEST_F(MainWindow, ShowsTheMergedPictureUnlessCapturesWentOn)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !lists->ShowsPages(); }, 60000));
 }
 
-TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenAnotherDialogWasOpen)
+// Also when another dialog was open, and when the operator goes on pressing the capture key.
+TEST_F(MainWindow, TellsWhatWasLostUntilTheOperatorLooks)
 {
     Store(Config());
     window = std::make_unique<VidorraQTMainWindow>();
@@ -332,9 +333,22 @@ TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenAnotherDialogWasOpen)
     QDialog settings;
     settings.open();
     window->on_mergedImageFinish(false, {});
+    window->on_captureNotSaved("full");
+    window->on_captureNotSaved("full");
     settings.close();
-    user.isAway = false;
-    EXPECT_TRUE(QTest::qWaitFor([&] { return user.messages.size() == 1; }, 60000));
+
+    QTimer presses;
+    int left = 3;
+    QObject::connect(&presses, &QTimer::timeout, [&] {
+        auto *box = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
+        if (box && left-- > 0)
+            QTest::keyClick(box->button(QMessageBox::Ok), Qt::Key_Return);
+        user.isAway = left > 0;
+    });
+    presses.start(50);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return user.messages.size() == 2; }, 60000));
+    QTest::qWait(1000);
+    EXPECT_EQ(user.messages.size(), 2);
 }
 
 TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenItIsClosedAtOnce)
