@@ -251,11 +251,11 @@ bool CUVCInput::IsWholeFrame(const v4l2_buffer &buffer) const
 }
 
 // While the program can't run, on a machine that swaps its memory, say, the driver keeps the first
-// frames of that time. Another page may lie there by now. Some cameras tell wrong times: no more
-// frames in a row are left out than can have waited.
+// frames of that time. Another page may lie there by now. Some cameras tell wrong times, or need
+// long for a frame: no more in a row are left out than can have waited.
 bool CUVCInput::HasWaitedLong(const v4l2_buffer &buffer)
 {
-    constexpr timeval kLongest = {0, 500000};
+    constexpr timeval kLongest = {1, 0};
     const bool isComparable =
         (buffer.flags & V4L2_BUF_FLAG_TIMESTAMP_MASK) == V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC;
     timespec clock;

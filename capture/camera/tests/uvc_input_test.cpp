@@ -186,7 +186,7 @@ TEST_F(UvcInput, ShowsNothingOfTheTimeWhenTheProgramStoodStill)
     while (camera.FramesStreamed() < before + 3)
         std::this_thread::sleep_for(5ms);
     camera.Show(cv::Mat(480, 640, CV_8UC3, cv::Scalar::all(40)));
-    std::this_thread::sleep_for(1s);
+    std::this_thread::sleep_for(1500ms);
     timeval last = kNever;
     input.GetFrameTime(last);
     camera.Hold(false);

@@ -486,6 +486,29 @@ TEST_F(MainWindow, AsksForOneNameAtATime)
     EXPECT_EQ(Files("named").first(), "Mr #1 100.jpg");
 }
 
+// An operator moves the first page into another folder, and gives its name once more.
+TEST_F(MainWindow, TakesNoPictureForAnOlderOneOfItsName)
+{
+    PlugIn();
+    Store(Config());
+    OpenWindow();
+    QJsonObject named = Rule(In("named"));
+    named["FileNameRule"] = 2;
+    window->on_rulesChanged(named);
+    const QString first = In("named") + "/Smith.jpg";
+    for (const char *name : {"Smith", "Miller", "Smith"}) {
+        QFile::rename(first, In("old.jpg"));
+        user.text = name;
+        ASSERT_TRUE(Press());
+        ASSERT_TRUE(QTest::qWaitFor(
+            [&] { return QFile::exists(In("named") + "/" + name + ".jpg"); }, 60000));
+    }
+    const auto isFirst = [&](const CGraphicsModule *tile) { return tile->GetFileName() == first; };
+    ASSERT_TRUE(QTest::qWaitFor([&] { return isFirst(Tiles().last()); }, 60000));
+    const QList<CGraphicsModule *> tiles = Tiles();
+    EXPECT_EQ(std::count_if(tiles.begin(), tiles.end(), isFirst), 1);
+}
+
 TEST_F(MainWindow, RenamesByPageNumber)
 {
     Store(Config());
