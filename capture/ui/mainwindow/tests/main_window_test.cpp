@@ -509,6 +509,30 @@ TEST_F(MainWindow, TakesNoPictureForAnOlderOneOfItsName)
     EXPECT_EQ(std::count_if(tiles.begin(), tiles.end(), isFirst), 1);
 }
 
+TEST_F(MainWindow, ImportsPagesInTheOrderOfTheirCapture)
+{
+    Store(Config());
+    window = std::make_unique<VidorraQTMainWindow>();
+    window->on_rulesChanged(Rule(folder.Path().c_str()));
+    const std::pair<QStringList, QStringList> cases[] = {
+        {{"10.png", "11-001.png", "11-002.png", "11.png", "12.png"}, // as a file dialog lists them
+         {"10.png", "11.png", "11-001.png", "11-002.png", "12.png"}},
+        {{"b.png", "a-001.png", "a.png"}, {"b.png", "a-001.png", "a.png"}}, // chosen one by one
+    };
+    auto *pages = window->findChild<ListPanel *>()->Pages();
+    for (const auto &[chosen, expected] : cases) {
+        for (const QString &name : chosen)
+            ASSERT_TRUE(QImage(8, 8, QImage::Format_RGB32).save(In(qPrintable(name))));
+        user.text = '"' + chosen.join("\" \"") + '"';
+        pages->ClearModules();
+        window->on_importImage();
+        QStringList names;
+        for (const QString &file : pages->GetAllSelectedFileName())
+            names.append(QFileInfo(file).fileName());
+        EXPECT_EQ(names, expected);
+    }
+}
+
 TEST_F(MainWindow, RenamesByPageNumber)
 {
     Store(Config());
