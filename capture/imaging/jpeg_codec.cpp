@@ -279,8 +279,9 @@ cv::Size CSaveImageAsJPG::DecodeForScreen(const unsigned char *data, unsigned lo
 bool IsCutOffJpeg(const std::string &path)
 {
     std::ifstream file(path, std::ios::binary);
-    char end[2] = {};
-    if (!file.seekg(-2, std::ios::end).read(end, 2) || (end[0] == '\xFF' && end[1] == '\xD9'))
+    std::string start(2, 0), end(2, 0);
+    file.read(start.data(), 2).seekg(-2, std::ios::end).read(end.data(), 2);
+    if (!file || start != "\xFF\xD8" || end == "\xFF\xD9")
         return false;
     // Some programs add something of their own behind a whole picture.
     file.seekg(0);
