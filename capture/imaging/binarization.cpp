@@ -74,19 +74,22 @@ cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, i
     const cv::Mat gray = ToGray(source);
     cv::Mat limit = DarkestPaper(gray, backgroundWindow, minNoise, maxNoise);
 
-    cv::Mat solid;
-    cv::resize(FindSolidPrint(Shrink(gray, 0.1)), solid, gray.size(), 0, 0, cv::INTER_NEAREST);
-    limit.setTo(255, solid);
+    cv::Mat solid = FindSolidPrint(Shrink(gray, 0.1));
+    const bool hasSolidPrint = cv::countNonZero(solid) > 0;
+    if (hasSolidPrint) {
+        cv::resize(solid, solid, gray.size(), 0, 0, cv::INTER_NEAREST);
+        limit.setTo(255, solid);
+    }
     LocalContrast contrast = MeasureContrast(gray, contrastWindow);
-    contrast.range.convertTo(contrast.range, CV_8U, contrastFraction);
     ShowStep("near writing", contrast.isHigh);
-    cv::subtract(contrast.brightest, contrast.range, contrast.range);
     // Half way to the smooth picture: as if the gray one were sharper. Else small letters run full.
-    cv::addWeighted(contrast.range, 0.5, contrast.smooth, 0.5, 0, contrast.range);
-    contrast.range.copyTo(limit, contrast.isHigh);
+    contrast.range.convertTo(contrast.range, CV_8U, contrastFraction / 2);
+    cv::addWeighted(contrast.brightest, 0.5, contrast.smooth, 0.5, 0, contrast.brightest);
+    cv::subtract(contrast.brightest, contrast.range, limit, contrast.isHigh);
     ShowStep("darkest paper", limit);
     cv::Mat result = gray > limit;
-    PartFromBorder(result, solid);
+    if (hasSolidPrint)
+        PartFromBorder(result, solid);
     return result;
 }
 

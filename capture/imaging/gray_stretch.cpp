@@ -37,25 +37,26 @@ public:
         constexpr int darkestChannel = 190;
         const cv::Vec3b &paper = light.colour;
         const bool isPastel = *std::min_element(paper.val, paper.val + 3) >= darkestChannel;
-        for (size_t i = 0; i < m_gains.size(); i++)
-            for (int channel = 0; channel < 3; channel++) {
-                const float white = isDocument && isPastel ? 255.0f / paper[channel] : 1;
-                m_gains[i][channel] = cvRound(one * white / light.tints[i][channel]);
+        for (size_t i = 0; i < m_values.size(); i++)
+            for (size_t channel = 0; channel < 3; channel++) {
+                const int at = static_cast<int>(channel);
+                const float gain =
+                    (isDocument && isPastel ? 255.0f / paper[at] : 1) / light.tints[i][at];
+                for (size_t value = 0; value < 256; value++)
+                    m_values[i][channel][value] = static_cast<uchar>(
+                        std::min(static_cast<float>(value) * gain + 0.5f, 255.0f));
             }
     }
 
     cv::Vec3b operator()(const uchar *pixel, uchar light) const
     {
-        const cv::Vec3i &gain = m_gains[light];
-        cv::Vec3b balanced;
-        for (int i = 0; i < 3; i++)
-            balanced[i] = static_cast<uchar>(std::min((pixel[i] * gain[i] + one / 2) / one, 255));
-        return balanced;
+        const auto &values = m_values[light];
+        return {values[0][pixel[0]], values[1][pixel[1]], values[2][pixel[2]]};
     }
 
 private:
-    static constexpr int one = 1024;
-    std::array<cv::Vec3i, 256> m_gains; // by the light on the paper
+    // By the light on the paper and by the channel.
+    std::array<std::array<std::array<uchar, 256>, 3>, 256> m_values;
 };
 
 // How much of its tint a bright pixel of bare paper keeps: what differs clearly is no noise.
