@@ -37,7 +37,9 @@ public:
         constexpr int darkestChannel = 190;
         const cv::Vec3b &paper = light.colour;
         const bool isPastel = *std::min_element(paper.val, paper.val + 3) >= darkestChannel;
-        for (size_t i = 0; i < m_values.size(); i++)
+        m_isEven = std::all_of(light.tints.begin(), light.tints.end(),
+                               [](const cv::Vec3f &tint) { return tint == cv::Vec3f(1, 1, 1); });
+        for (size_t i = 0; i < (m_isEven ? 1 : m_values.size()); i++)
             for (size_t channel = 0; channel < 3; channel++) {
                 const int at = static_cast<int>(channel);
                 const float gain =
@@ -50,11 +52,12 @@ public:
 
     cv::Vec3b operator()(const uchar *pixel, uchar light) const
     {
-        const auto &values = m_values[light];
+        const auto &values = m_values[m_isEven ? 0 : light];
         return {values[0][pixel[0]], values[1][pixel[1]], values[2][pixel[2]]};
     }
 
 private:
+    bool m_isEven; // then the first tell it all
     // By the light on the paper and by the channel.
     std::array<std::array<std::array<uchar, 256>, 3>, 256> m_values;
 };

@@ -35,8 +35,9 @@ std::array<cv::Vec3f, 256> TintsOfLight(const PageCells &page, const cv::Mat &sh
 {
     constexpr double inLight = 0.9, inShadow = 0.75, fewest = 0.01; // of the light, of the sheet
     constexpr double least = 0.6, most = 1 / least;
-    constexpr int alike = 8;
-    const double mean = cv::mean(page.brightness, sheet)[0],
+    constexpr int alike = 8, step = 4;
+    const double enough = fewest * cv::countNonZero(sheet),
+                 mean = cv::mean(page.brightness, sheet)[0],
                  lit = cv::mean(page.brightness, sheet & (page.brightness >= mean))[0];
     const cv::Scalar colour = cv::mean(page.tint, sheet & (page.brightness >= inLight * lit));
     std::array<cv::Vec3f, 256> tints;
@@ -44,9 +45,9 @@ std::array<cv::Vec3f, 256> TintsOfLight(const PageCells &page, const cv::Mat &sh
     for (int light = 255; light >= 0; light--) {
         const double share = std::clamp((inLight - light / lit) / (inLight - inShadow), 0.0, 1.0);
         cv::Mat isAlike;
-        if (share > 0)
+        if (share > 0 && light % step == 0)
             cv::inRange(page.brightness, light - alike, light + alike, isAlike);
-        if (share > 0 && cv::countNonZero(isAlike &= sheet) > fewest * cv::countNonZero(sheet)) {
+        if (!isAlike.empty() && cv::countNonZero(isAlike &= sheet) > enough) {
             const cv::Scalar there = cv::mean(page.tint, isAlike);
             for (int i = 0; i < 3; i++) {
                 const double tint = std::clamp(there[i] / std::max(colour[i], 1.0), least, most);
