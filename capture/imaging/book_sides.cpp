@@ -277,6 +277,17 @@ private:
     const cv::Mat m_mapped, m_foreign, m_evenAcross, m_evenDown;
 };
 
+std::vector<RimPlace> Uncovered(const std::vector<RimPlace> &places, const cv::Mat &hands)
+{
+    std::vector<RimPlace> uncovered;
+    for (const RimPlace &place : places) {
+        const cv::Point pixel = place.at;
+        if (!cv::Rect({}, hands.size()).contains(pixel) || !hands.at<uchar>(pixel))
+            uncovered.push_back(place);
+    }
+    return uncovered;
+}
+
 // The line furthest out that is an edge all along and has nothing but paper before it.
 Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
 {
@@ -300,20 +311,23 @@ Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
 
 } // namespace
 
-std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small)
+std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small, const cv::Mat &hands)
 {
-    constexpr int near = 2; // pixels
+    constexpr int near = 2;           // pixels
+    constexpr double leastSeen = 0.2; // of a side
     const SurfaceSteps steps(small, band);
     std::vector<SideEdge> edges;
     for (const Side &side : SidesOf(fit)) {
-        const double count = static_cast<double>(side.places.size());
+        const std::vector<RimPlace> places = Uncovered(side.places, hands);
+        const double count = static_cast<double>(
+            std::max(places.size(), size_t(leastSeen * static_cast<double>(side.places.size()))));
         SideEdge edge;
-        for (const RimPlace &place : side.places)
+        for (const RimPlace &place : places)
             edge.clearness +=
                 Clearness(steps.FindHighest(place.at, place.outwards, near).height) / count;
         for (int offset = -near; offset <= near; offset++) {
             cv::Vec3d change;
-            for (const RimPlace &place : side.places)
+            for (const RimPlace &place : places)
                 change +=
                     steps.ChangeAt(place.at + place.outwards * offset, place.outwards) / count;
             edge.change = std::max(edge.change, cv::norm(change, cv::NORM_INF));
