@@ -41,7 +41,7 @@ int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
 double LeastAgreement(const FoundBook &book)
 {
     constexpr double faint = 0.68;
-    if (!book.IsSeenAllAround())
+    if (!book.isSeenAllAround)
         return 0.9;
     return book.clearness < faint ? 0.88 : 0;
 }

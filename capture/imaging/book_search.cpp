@@ -189,11 +189,16 @@ FoundBook Judge(const BookFit &fit, const View &view)
     if (!IsPossible(book.shape))
         return book;
     const std::vector<SideEdge> edges = MeasureSides(fit, view.small, view.hands);
+    size_t seen = 0, clear = 0;
+    bool areOuterSeen = true; // a page that is cut off by the photograph's border has none
     for (const SideEdge &edge : edges) {
         book.clearness += edge.clearness / static_cast<double>(edges.size());
-        book.seenSides += edge.IsSeen();
-        book.clearSides += edge.IsClear();
+        seen += edge.IsSeen();
+        clear += edge.IsClear();
+        areOuterSeen = areOuterSeen && (edge.IsSeen() || !edge.isOuter);
     }
+    book.isSeenAllAround = seen == edges.size();
+    book.isSeenButForOneSide = clear + 1 == edges.size() && areOuterSeen;
     return book;
 }
 

@@ -12,13 +12,15 @@ struct FoundBook
     BookShape shape;
     bool hasSpine = false;
     double clearness = 0; // of the edges along its outline, up to 1
-    int seenSides = 0;    // of its six: of each page the upper, the lower and the outer one
-    int clearSides = 0;
+    bool isSeenAllAround = false;
+    // Of one page the upper or the lower side is hidden by a hand, or a dark picture ends there on
+    // a dark desk. The other sides tell where it runs.
+    bool isSeenButForOneSide = false;
 
-    bool IsSeenAllAround() const { return seenSides == 6; }
-    // Five clear sides tell where the last one runs: a dark picture ends on a dark desk, or a hand
-    // lies there.
-    bool IsSupported() const { return clearness >= 0.5 && (IsSeenAllAround() || clearSides >= 5); }
+    bool IsSupported() const
+    {
+        return clearness >= 0.5 && (isSeenAllAround || isSeenButForOneSide);
+    }
 };
 
 enum class Hands

@@ -23,6 +23,8 @@ struct Side
 {
     std::vector<RimPlace> places, beyond;
     std::vector<double> ways, waysBeyond; // from one corner (0) to the other (1)
+
+    bool IsOuter() const { return places.front().along == places.back().along; }
 };
 
 std::vector<Side> SidesOf(const BookFit &fit)
@@ -322,6 +324,7 @@ std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small, con
         const double count = static_cast<double>(
             std::max(places.size(), size_t(leastSeen * static_cast<double>(side.places.size()))));
         SideEdge edge;
+        edge.isOuter = side.IsOuter();
         for (const RimPlace &place : places)
             edge.clearness +=
                 Clearness(steps.FindHighest(place.at, place.outwards, near).height) / count;
