@@ -14,7 +14,7 @@ namespace
 {
 
 constexpr int blocks = 25;         // of rows, that are looked at by themselves
-constexpr int cells = 72;          // side by side, up to where no gutter's shadow reaches
+constexpr int cell = 4;            // columns that are looked at together
 constexpr double paperShare = 0.8; // of a column's pixels in a block are darker than its paper
 constexpr double mostLost = 2;     // logarithm of the light; beyond that only noise is left
 
@@ -23,16 +23,16 @@ cv::Mat MeasureLight(const cv::Mat &side)
 {
     const int rim = side.rows / 50; // it may show the desk
     const cv::Mat value = BrightestChannel(side.rowRange(rim, side.rows - rim));
-    cv::Mat light(blocks, side.cols, CV_32F), mean;
+    cv::Mat light(blocks, side.cols, CV_32F), cells;
     for (int i = 0; i < blocks; i++) {
         cv::Mat rows;
         cv::sort(value.rowRange(value.rows * i / blocks, value.rows * (i + 1) / blocks), rows,
                  cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
         rows.row(static_cast<int>(rows.rows * paperShare)).convertTo(light.row(i), CV_32F);
     }
-    cv::resize(light, mean, {cells, blocks}, 0, 0, cv::INTER_AREA);
-    cv::log(mean + 2, mean);
-    return mean;
+    cv::resize(light, cells, {side.cols / cell, blocks}, 0, 0, cv::INTER_AREA);
+    cv::log(cells + 2, cells);
+    return cells;
 }
 
 float MedianOf(std::vector<float> values)
@@ -137,7 +137,7 @@ void Lighten(cv::Mat side)
 void LightenGutter(cv::Mat &picture, int spine)
 {
     const int reach = picture.cols / 10;
-    if (reach < cells || picture.rows < 20 * blocks || spine < 2 * reach ||
+    if (reach < 20 * cell || picture.rows < 20 * blocks || spine < 2 * reach ||
         spine > picture.cols - 2 * reach)
         return;
     cv::Mat left;
