@@ -189,16 +189,16 @@ FoundBook Judge(const BookFit &fit, const View &view)
     if (!IsPossible(book.shape))
         return book;
     const std::vector<SideEdge> edges = MeasureSides(fit, view.small, view.hands);
-    size_t seen = 0, clear = 0;
-    bool areOuterSeen = true; // a page that is cut off by the photograph's border has none
+    size_t seen = 0, clear = 0, hidden = 0;
     for (const SideEdge &edge : edges) {
         book.clearness += edge.clearness / static_cast<double>(edges.size());
         seen += edge.IsSeen();
         clear += edge.IsClear();
-        areOuterSeen = areOuterSeen && (edge.IsSeen() || !edge.isOuter);
+        // A page that goes on beyond the photograph has no outer side.
+        hidden += edge.isHidden && !edge.IsClear() && !edge.isOuter;
     }
     book.isSeenAllAround = seen == edges.size();
-    book.isSeenButForOneSide = clear + 1 == edges.size() && areOuterSeen;
+    book.isSeenButForOneSide = hidden == 1 && clear + hidden == edges.size();
     return book;
 }
 

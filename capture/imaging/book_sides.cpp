@@ -290,6 +290,19 @@ std::vector<RimPlace> Uncovered(const std::vector<RimPlace> &places, const cv::M
     return uncovered;
 }
 
+bool AreDark(const std::vector<RimPlace> &places, const cv::Mat &small)
+{
+    constexpr double dark = 60; // gray level
+    double sum = 0;
+    for (const RimPlace &place : places) {
+        const cv::Point pixel(std::clamp(cvRound(place.at.x), 0, small.cols - 1),
+                              std::clamp(cvRound(place.at.y), 0, small.rows - 1));
+        const cv::Vec3b &colour = small.at<cv::Vec3b>(pixel);
+        sum += std::max({colour[0], colour[1], colour[2]});
+    }
+    return sum < dark * static_cast<double>(places.size());
+}
+
 // The line furthest out that is an edge all along and has nothing but paper before it.
 Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
 {
@@ -325,6 +338,7 @@ std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small, con
             std::max(places.size(), size_t(leastSeen * static_cast<double>(side.places.size()))));
         SideEdge edge;
         edge.isOuter = side.IsOuter();
+        edge.isHidden = static_cast<double>(places.size()) < count || AreDark(places, small);
         for (const RimPlace &place : places)
             edge.clearness +=
                 Clearness(steps.FindHighest(place.at, place.outwards, near).height) / count;

@@ -15,9 +15,10 @@ namespace pagecam
 // The edge that lies on one side of the outline.
 struct SideEdge
 {
-    double clearness = 0; // on average: 0 where there is none, and up to 1
-    double change = 0;    // of colour that is the same all along, in gray levels
-    bool isOuter = false; // neither the upper nor the lower side of a page
+    double clearness = 0;  // on average: 0 where there is none, and up to 1
+    double change = 0;     // of colour that is the same all along, in gray levels
+    bool isOuter = false;  // neither the upper nor the lower side of a page
+    bool isHidden = false; // by a hand, or in the dark
 
     bool IsClear() const { return clearness >= 0.6; }
     // A white page on a white desk ends in a faint edge that is the same all along.
