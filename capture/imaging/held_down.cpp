@@ -38,7 +38,6 @@ cv::Mat FindHands(const cv::Mat &small, const cv::Mat &mapped)
 {
     constexpr double least = 0.002, most = 0.25; // of the picture
     constexpr double widest = 0.6;               // of the picture's sides: wider is a desk
-    constexpr double leastOutside = 0.1;         // of a hand: the rest lies on the book
     constexpr int shadow = 9;                    // pixels, around a hand
     cv::Mat parts, boxes, centres, hands = cv::Mat::zeros(small.size(), CV_8U);
     const int count = cv::connectedComponentsWithStats(FindSkin(small), parts, boxes, centres);
@@ -50,7 +49,7 @@ cv::Mat FindHands(const cv::Mat &small, const cv::Mat &mapped)
             box[cv::CC_STAT_HEIGHT] > widest * small.cols)
             continue;
         const cv::Mat hand = parts == part;
-        if (cv::countNonZero(hand & (mapped < 0.5)) >= leastOutside * area)
+        if (cv::countNonZero(hand & (mapped < 0.5)) > 0) // what ends on the book is printed
             hands |= hand;
     }
     cv::dilate(hands, hands, cv::Mat::ones(shadow, shadow, CV_8U));
