@@ -6,6 +6,8 @@
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
+#include <fstream>
+#include <iterator>
 #include <memory>
 
 #include <jpeglib.h>
@@ -272,6 +274,23 @@ cv::Size CSaveImageAsJPG::DecodeForScreen(const unsigned char *data, unsigned lo
     if (!data || length == 0 || !Decode(data, length, settings, picture, size))
         return {};
     return size;
+}
+
+bool IsCutOffJpeg(const std::string &path)
+{
+    std::ifstream file(path, std::ios::binary);
+    std::string start(2, 0), end(2, 0);
+    file.read(start.data(), 2).seekg(-2, std::ios::end).read(end.data(), 2);
+    if (!file || start != "\xFF\xD8" || end == "\xFF\xD9")
+        return false;
+    // Some programs add something of their own behind a whole picture.
+    file.seekg(0);
+    const std::string bytes(std::istreambuf_iterator<char>(file), {});
+    cv::Mat picture;
+    cv::Size size;
+    return !Decode(reinterpret_cast<const unsigned char *>(bytes.data()), bytes.size(), {8},
+                   picture, size) &&
+           !size.empty();
 }
 
 bool CSaveImageAsJPG::SaveJ2KImage(const char *, const cv::Mat &, int, int, int)

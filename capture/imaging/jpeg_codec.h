@@ -34,3 +34,7 @@ public:
 private:
     std::string m_fileName;
 };
+
+// The file ends before its picture does: a stick was pulled out, say. Most programs show what there
+// is, and gray below.
+bool IsCutOffJpeg(const std::string &path);

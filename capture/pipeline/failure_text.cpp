@@ -1,9 +1,11 @@
 #include "capture/pipeline/failure_text.h"
 
+#include "capture/pipeline/picture_files.h"
+
 #include <QCoreApplication>
 #include <QFileInfo>
+#include <algorithm>
 #include <cerrno>
-#include <opencv2/imgcodecs.hpp>
 
 QString FailureText(int error)
 {
@@ -21,11 +23,21 @@ QString FailureText(int error)
     }
 }
 
+static QString TextForFirst(const QStringList &files, bool (*isBad)(const QString &))
+{
+    const auto bad = std::find_if(files.begin(), files.end(), isBad);
+    return bad == files.end()
+               ? QString()
+               : QCoreApplication::translate("FailureText", "This picture can't be read: %1")
+                     .arg(QFileInfo(*bad).fileName());
+}
+
+QString CutOffPictureText(const QStringList &files)
+{
+    return TextForFirst(files, IsCutOff);
+}
+
 QString UnreadablePictureText(const QStringList &files)
 {
-    for (const QString &file : files)
-        if (!cv::haveImageReader(file.toUtf8().toStdString()))
-            return QCoreApplication::translate("FailureText", "This picture can't be read: %1")
-                .arg(QFileInfo(file).fileName());
-    return QString();
+    return TextForFirst(files, [](const QString &file) { return ReadColorPicture(file).empty(); });
 }

@@ -6,5 +6,8 @@
 // errno.
 QString FailureText(int error);
 
+// The first of these of which only a part is left, for the operator; empty when all are whole.
+QString CutOffPictureText(const QStringList &files);
+
 // The first of these that is no readable picture, for the operator; empty when all are.
 QString UnreadablePictureText(const QStringList &files);

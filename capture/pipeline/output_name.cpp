@@ -51,11 +51,20 @@ QString CutToBytes(const QString &text, int maximum)
     return QString::fromUtf8(bytes.left(end));
 }
 
+// Nobody would find a file whose name begins with a dot.
+QString WithoutHidingDots(const QString &name)
+{
+    int first = 0;
+    while (first < name.size() && name[first] == '.')
+        ++first;
+    return name.mid(first);
+}
+
 OutputRule WithNamesThatFit(OutputRule rule)
 {
-    rule.namePrefix = CutToBytes(rule.namePrefix, kLongestStem - kStampRoom);
+    rule.namePrefix = CutToBytes(WithoutHidingDots(rule.namePrefix), kLongestStem - kStampRoom);
     if (rule.customName)
-        rule.customName = CutToBytes(*rule.customName, kLongestStem);
+        rule.customName = CutToBytes(WithoutHidingDots(*rule.customName), kLongestStem);
     return rule;
 }
 

@@ -6,7 +6,9 @@
 #include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_conversion.h"
 
+#include <QFile>
 #include <QImageReader>
+#include <QtEndian>
 #include <cstdlib>
 
 // Tells it by the file's beginning. Pictures with a colour table may have a transparent colour.
@@ -28,6 +30,28 @@ cv::Mat ReadColorPicture(const QString &path)
     if (!picture.empty())
         return picture;
     return isTransparent ? read() : layOnWhite();
+}
+
+static bool IsCutOffBmp(const QString &path)
+{
+    constexpr int kHeaderSize = 54, kInfoSize = 40, kPlain = 0, kPlainWithMasks = 3;
+    QFile file(path);
+    if (!file.open(QIODevice::ReadOnly))
+        return false;
+    const QByteArray header = file.read(kHeaderSize);
+    const auto number = [&header](int at) { return qFromLittleEndian<qint32>(header.data() + at); };
+    if (header.size() < kHeaderSize || !header.startsWith("BM") || number(14) < kInfoSize)
+        return false;
+    const int packing = number(30), bitsPerPixel = qFromLittleEndian<quint16>(header.data() + 28);
+    if (packing != kPlain && packing != kPlainWithMasks)
+        return false;
+    const qint64 rowSize = (qint64(number(18)) * bitsPerPixel + 31) / 32 * 4;
+    return file.size() < number(10) + rowSize * std::abs(qint64(number(22)));
+}
+
+bool IsCutOff(const QString &path)
+{
+    return IsCutOffJpeg(path.toUtf8().toStdString()) || IsCutOffBmp(path);
 }
 
 QByteArray EncodeJpeg(const cv::Mat &picture, int xDpi, int yDpi, int quality)

@@ -2,7 +2,48 @@
 
 #include "capture/base/log.h"
 
+#include <QAbstractButton>
 #include <QApplication>
+#include <QKeyEvent>
+#include <QPointer>
+#include <QTimer>
+#include <functional>
+
+namespace
+{
+
+// Keeps the keys that capture from whatever it is installed on.
+class CaptureKeyFilter : public QObject
+{
+public:
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        if (event->type() != QEvent::KeyPress && event->type() != QEvent::KeyRelease)
+            return false;
+        const int key = static_cast<QKeyEvent *>(event)->key();
+        return key == Qt::Key_Return || key == Qt::Key_Enter || key == Qt::Key_Space;
+    }
+};
+
+void ShowLoss(QWidget *window, const QString &title, const QString &text, QMessageBox::Icon icon)
+{
+    QMessageBox box(icon, title, text, QMessageBox::Ok, VisibleOrNone(window));
+    CaptureKeyFilter filter;
+    box.installEventFilter(&filter);
+    box.button(QMessageBox::Ok)->installEventFilter(&filter);
+    box.exec();
+}
+
+void AfterOtherDialogs(QWidget *window, const std::function<void()> &act)
+{
+    constexpr int kPause = 500;
+    if (QApplication::activeModalWidget())
+        QTimer::singleShot(kPause, window, [=] { AfterOtherDialogs(window, act); });
+    else
+        act();
+}
+
+} // namespace
 
 QWidget *VisibleOrNone(QWidget *window)
 {
@@ -14,4 +55,23 @@ void Tell(QWidget *window, const QString &title, const QString &text, QMessageBo
     LogNote(text);
     if (!QApplication::activeModalWidget())
         QMessageBox(icon, title, text, QMessageBox::Ok, VisibleOrNone(window)).exec();
+}
+
+void TellLostPages(QWidget *window, const QString &title, const QString &text)
+{
+    LogNote(text);
+    static QPointer<QWidget> teller; // a message is open, or waits
+    if (teller)
+        return;
+    teller = window;
+    AfterOtherDialogs(window, [=] {
+        ShowLoss(window, title, text, QMessageBox::Critical);
+        teller.clear();
+    });
+}
+
+void TellLostDocument(QWidget *window, const QString &title, const QString &text)
+{
+    LogNote(text);
+    AfterOtherDialogs(window, [=] { ShowLoss(window, title, text, QMessageBox::Information); });
 }

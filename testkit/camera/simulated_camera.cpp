@@ -153,6 +153,11 @@ void SimulatedCamera::Stall(bool stall)
     d->faults->stall = stall;
 }
 
+void SimulatedCamera::Hold(bool hold)
+{
+    d->faults->hold = hold;
+}
+
 void SimulatedCamera::OmitHuffmanTables(bool omit)
 {
     d->frames->OmitHuffmanTables(omit);

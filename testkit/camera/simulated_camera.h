@@ -75,6 +75,7 @@ public:
     void AnswerFormat(unsigned pixelFormat); // whatever is asked; 0 takes it back
     void DamageFrames(bool damage);          // frames carry the error flag
     void Stall(bool stall);                  // no more frames come
+    void Hold(bool hold); // frames wait in the driver, as while the program can't run
 
     int OpenCount() const; // descriptors that programs hold open
     long FramesStreamed() const;

@@ -294,7 +294,7 @@ int VideoNode::DequeueBuffer(v4l2_buffer &buffer)
 {
     if (!m_streaming)
         return EINVAL;
-    if (m_filled.empty())
+    if (m_filled.empty() || m_faults->hold)
         return EAGAIN;
     buffer.index = static_cast<unsigned>(m_filled.front());
     m_filled.pop_front();

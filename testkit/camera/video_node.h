@@ -23,6 +23,7 @@ struct CameraFaults
     std::atomic<unsigned> answeredFormat{0}; // instead of any that is asked for; 0: none
     std::atomic<bool> damageFrames{false};
     std::atomic<bool> stall{false};
+    std::atomic<bool> hold{false};
 };
 
 // A plugged-in camera's picture node: answers V4L2 requests as the kernel's driver for USB cameras

@@ -228,10 +228,10 @@ int CUVCInput::uvcGrab()
     gettimeofday(&taken, nullptr);
     if (buffer.index >= video_info.mappedBuffers.size())
         return -1;
-    if (IsWholeFrame(buffer))
-        Publish(buffer, taken);
-    else
+    if (!IsWholeFrame(buffer))
         LogWarning("the camera sent a damaged frame");
+    else if (!HasWaitedLong(buffer))
+        Publish(buffer, taken);
     if (V4l2Util::xioctl(video_info.fd, VIDIOC_QBUF, &buffer) < 0) {
         LogError("can't give a buffer back" + SystemReason());
         return -1;
@@ -248,6 +248,29 @@ bool CUVCInput::IsWholeFrame(const v4l2_buffer &buffer) const
     return video_info.pixelFormat != V4L2_PIX_FMT_MJPEG ||
            static_cast<int>(buffer.bytesused) >
                video_info.width * video_info.height / kPixelsPerByte;
+}
+
+// While the program can't run, on a machine that swaps its memory, say, the driver keeps the first
+// frames of that time. Another page may lie there by now. Some cameras tell wrong times, or need
+// long for a frame: no more in a row are left out than can have waited.
+bool CUVCInput::HasWaitedLong(const v4l2_buffer &buffer)
+{
+    constexpr timeval kLongest = {1, 0};
+    const bool isComparable =
+        (buffer.flags & V4L2_BUF_FLAG_TIMESTAMP_MASK) == V4L2_BUF_FLAG_TIMESTAMP_MONOTONIC;
+    timespec clock;
+    clock_gettime(CLOCK_MONOTONIC, &clock);
+    const timeval now = {clock.tv_sec, clock.tv_nsec / 1000};
+    timeval waited;
+    timersub(&now, &buffer.timestamp, &waited);
+    if (!isComparable || !IsNewer(waited, kLongest)) {
+        oldFrames = 0;
+        return false;
+    }
+    if (oldFrames == video_info.mappedBuffers.size())
+        return false;
+    ++oldFrames;
+    return true;
 }
 
 void CUVCInput::Publish(const v4l2_buffer &buffer, const timeval &taken)

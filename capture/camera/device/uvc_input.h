@@ -97,6 +97,7 @@ private:
     bool WaitForCamera();
     int uvcGrab();
     bool IsWholeFrame(const v4l2_buffer &buffer) const;
+    bool HasWaitedLong(const v4l2_buffer &buffer);
     void Publish(const v4l2_buffer &buffer, const timeval &taken);
 
     std::thread grabThread;
@@ -104,5 +105,6 @@ private:
     std::condition_variable frameArrived;
     VIDEOINFO video_info;
     std::atomic<bool> stopRequested{true};
+    size_t oldFrames = 0; // in a row; grab thread only
     int stopEvent = -1; // wakes the grab thread for Stop
 };

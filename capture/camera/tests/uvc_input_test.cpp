@@ -176,6 +176,26 @@ TEST_F(UvcInput, SkipsDamagedFrames)
     EXPECT_TRUE(input.WaitForFrame(kNever, kPatience));
 }
 
+// The program may stand still while the operator lays down the next page.
+TEST_F(UvcInput, ShowsNothingOfTheTimeWhenTheProgramStoodStill)
+{
+    ASSERT_EQ(0, Start());
+    NextFrame();
+    camera.Hold(true);
+    const long before = camera.FramesStreamed();
+    while (camera.FramesStreamed() < before + 3)
+        std::this_thread::sleep_for(5ms);
+    camera.Show(cv::Mat(480, 640, CV_8UC3, cv::Scalar::all(40)));
+    std::this_thread::sleep_for(1500ms);
+    timeval last = kNever;
+    input.GetFrameTime(last);
+    camera.Hold(false);
+    ASSERT_TRUE(input.WaitForFrame(last, kPatience));
+    ImageBuffer frame;
+    ASSERT_TRUE(input.GetFrameData(frame));
+    EXPECT_LT(cv::mean(DecodeFrame(frame))[0], 60);
+}
+
 TEST_F(UvcInput, EndsAtOnceWhenTheCameraIsUnplugged)
 {
     ASSERT_EQ(0, Start());

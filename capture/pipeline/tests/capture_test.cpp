@@ -224,9 +224,14 @@ TEST(Capture, NumbersGoOnBehindThoseOfEarlierDays)
                              "Doc4006381.jpg", "Doc80000-b.jpg", "Dog90000.jpg", "95000.jpg"})
         Touch(folder / name, name);
     TaskRunner runner;
-    for (const char *next : {"Doc70042.jpg", "Doc70043.jpg"}) {
+    const std::pair<const char *, const char *> cases[] = {
+        {"Doc", "Doc70042.jpg"},
+        {"Doc", "Doc70043.jpg"},
+        {".Doc", "Doc70044.jpg"}, // a dot would hide it
+    };
+    for (const auto &[prefix, next] : cases) {
         const OneTaskPicture group = runner.Capture(
-            Frame(), CaptureRule(folder.Path(), {{"FileNameRule", 0}, {"FileNamePrefix", "Doc"}}));
+            Frame(), CaptureRule(folder.Path(), {{"FileNameRule", 0}, {"FileNamePrefix", prefix}}));
         EXPECT_EQ(group.listPictures.value(0).strFile.toStdString(), folder / next);
     }
 }

@@ -6,6 +6,7 @@
 
 #include <QFile>
 #include <QFileInfo>
+#include <filesystem>
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
@@ -33,6 +34,13 @@ void WritePicture(const std::string &path, int width, int height, const cv::Scal
 {
     cv::Mat picture(height, width, CV_8UC3, color);
     picture(cv::Rect(0, 0, width / 4, height / 4)).setTo(cv::Scalar(0, 0, 0)); // the top left
+    ASSERT_TRUE(cv::imwrite(path, picture));
+}
+
+void WriteNoise(const std::string &path)
+{
+    cv::Mat picture(300, 400, CV_8UC3);
+    cv::randu(picture, 0, 255);
     ASSERT_TRUE(cv::imwrite(path, picture));
 }
 
@@ -210,6 +218,10 @@ TEST(Merge, FailsWholeOrNotAtAll)
     WritePicture(folder / "a.jpg", 100, 80, kBlue);
     std::ofstream(folder / "garbage.jpg") << "no picture";
     std::ofstream(folder / "empty.jpg");
+    for (const std::string name : {"half.jpg", "half.png", "half.bmp", "half.tif"}) {
+        WriteNoise(folder / name);
+        std::filesystem::resize_file(folder / name, std::filesystem::file_size(folder / name) / 2);
+    }
     const size_t before = folder.Count();
     struct Case
     {
@@ -217,7 +229,8 @@ TEST(Merge, FailsWholeOrNotAtAll)
         QStringList sources;
     };
     TaskRunner runner(1);
-    for (const char *bad : {"missing.jpg", "garbage.jpg", "empty.jpg", "missing.png"})
+    for (const char *bad : {"missing.jpg", "garbage.jpg", "empty.jpg", "missing.png", "half.jpg",
+                            "half.png", "half.bmp", "half.tif"})
         for (Kind kind : {TOP_BOTTOM, LEFT_RIGHT, PDF, TIF, OFD}) {
             const auto [merged, data] = runner.Merge(MergeRule(kind, folder, {"a.jpg", bad}));
             EXPECT_FALSE(merged) << kind << " " << bad;

@@ -590,6 +590,10 @@ Some of them take effect when the application is restarted.</translation>
         <translation>The folder for pictures can&apos;t be created.</translation>
     </message>
     <message>
+        <source>Your settings are damaged, and the default ones are used. Pictures are saved in %1.</source>
+        <translation>Your settings are damaged, and the usual ones are used. Pictures are saved in %1.</translation>
+    </message>
+    <message>
         <source>Cannot Load Profile!</source>
         <translation>The settings can&apos;t be read.</translation>
     </message>

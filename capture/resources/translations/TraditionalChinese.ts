@@ -590,6 +590,10 @@ Some configures will take effect after you restart the application.</source>
         <translation>無法建立儲存圖片的資料夾。</translation>
     </message>
     <message>
+        <source>Your settings are damaged, and the default ones are used. Pictures are saved in %1.</source>
+        <translation>設定檔已損毀，現使用預設設定。圖片將儲存到 %1。</translation>
+    </message>
+    <message>
         <source>Cannot Load Profile!</source>
         <translation>無法讀取設定檔！</translation>
     </message>

@@ -590,6 +590,10 @@ Some configures will take effect after you restart the application.</source>
         <translation>无法创建保存图片的文件夹。</translation>
     </message>
     <message>
+        <source>Your settings are damaged, and the default ones are used. Pictures are saved in %1.</source>
+        <translation>设置文件已损坏，现使用默认设置。图片将保存到 %1。</translation>
+    </message>
+    <message>
         <source>Cannot Load Profile!</source>
         <translation>无法读取配置文件！</translation>
     </message>

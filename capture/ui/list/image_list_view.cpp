@@ -145,6 +145,17 @@ int CImageListView::AddModule(QImage image, int id)
     return AddModule(QPixmap::fromImage(image), id);
 }
 
+// The old tile must not stand for the new picture, which would come twice into a document and go
+// with the tile's deletion. It names a file that nobody can make here: merges complain about it.
+void CImageListView::GiveUpFileName(const QString &path)
+{
+    const QFileInfo file(path);
+    for (CGraphicsModule *module : AllModules())
+        if (module->HasFile() && module->GetFileName() == path)
+            module->SetFileName(
+                QString("%1/%2?.%3").arg(file.path(), file.completeBaseName(), file.suffix()));
+}
+
 bool CImageListView::IsImageFile(QString strPath)
 {
     return IsFileFor(FileFormat::SHOWN, strPath);

@@ -56,6 +56,9 @@ public:
     void ArrangeModules();
     void AdjustSizeToParent();
 
+    // Another picture has this name from now on: the one before was taken away.
+    void GiveUpFileName(const QString &path);
+
     void SelectAll();
     void SelectNone();
     QStringList GetAllFileName(); // of the checked tiles, in the order of the list

@@ -214,6 +214,11 @@ void CImageListWidget::DeleteSelected()
     m_pImageListView->on_deleteSelected();
 }
 
+void CImageListWidget::GiveUpFileName(const QString &path)
+{
+    m_pImageListView->GiveUpFileName(path);
+}
+
 void CImageListWidget::SelectAll()
 {
     m_pImageListView->SelectAll();

@@ -45,6 +45,7 @@ public:
     void DeleteSelected();
 
 public slots:
+    void GiveUpFileName(const QString &path);
     void SelectAll();
     void SelectNone();
     void ClearModules();

@@ -191,7 +191,7 @@ QString CGraphicsModule::AskForNewName()
         const QFileInfo wanted(current.absolutePath() + "/" + path);
         path = wanted.filePath();
         offerOldName();
-        if (wanted.completeBaseName().isEmpty()) // nobody would see the file any more
+        if (wanted.fileName().startsWith('.')) // nobody would see the file any more
             return FileNameDialog::tr("illegal file name.");
         if (wanted.exists())
             return tr("File exist, rename again.");

@@ -191,8 +191,11 @@ void Captures::DoWhatWaited()
 CGraphicsModule *Captures::ShowPictures(const OneTaskPicture &pictures)
 {
     QList<CGraphicsModule *> tiles;
-    for (const OnePicture &picture : pictures.listPictures)
+    for (const OnePicture &picture : pictures.listPictures) {
+        for (const bool pages : {false, true})
+            m_lists.Of(pages)->GiveUpFileName(picture.strFile);
         tiles.append(MakeTile(picture));
+    }
     m_lists.Of(pictures.bMultipage)->AddModules(tiles, qMax(pictures.iId, -1));
     return tiles.value(0);
 }

@@ -14,13 +14,9 @@
 #include "capture/ui/tell.h"
 
 #include <QAction>
-#include <QApplication>
 #include <QMenu>
 #include <QScopedValueRollback>
-#include <QTimer>
 #include <QToolButton>
-
-static constexpr int kDialogPause = 500;
 
 void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
 {
@@ -173,31 +169,26 @@ bool VidorraQTMainWindow::CaptureImage(QJsonObject jsRule, bool bFromFile, Shot 
 void VidorraQTMainWindow::on_savePathMissing(QString strFolder)
 {
     EndCaptureRun(); // or the next shot complains again
-    Tell(this, tr("error"), tr("Can not make path:%1.").arg(strFolder), QMessageBox::Critical);
+    TellLostPages(this, tr("error"), tr("Can not make path:%1.").arg(strFolder));
 }
 
 // Who lays down page after page doesn't look at the list.
 void VidorraQTMainWindow::on_captureNotSaved(QString strWhy)
 {
     EndCaptureRun();
-    Tell(this, tr("error"), strWhy, QMessageBox::Critical);
+    TellLostPages(this, tr("error"), strWhy);
 }
 
 void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsData)
 {
-    // Nobody looks for a document that isn't there: the message waits for other dialogs to close.
-    if (!bMergedOk && QApplication::activeModalWidget()) {
-        QTimer::singleShot(kDialogPause, this, [=] { on_mergedImageFinish(false, jsData); });
-        return;
-    }
     const auto mark = FromJson<MergeMark>(jsData);
     if (mark.isCard)
         m_cards->Finish(mark, bMergedOk);
     if (!bMergedOk)
-        Tell(this, tr("Merge Image Failed"),
-             QStringList{tr("Merge Image Failed"), mark.failure.value_or(QString())}
-                 .join('\n')
-                 .trimmed());
+        TellLostDocument(this, tr("Merge Image Failed"),
+                         QStringList{tr("Merge Image Failed"), mark.failure.value_or(QString())}
+                             .join('\n')
+                             .trimmed());
     // The other list receives the merged picture. But who has gone on capturing meanwhile wants the
     // next pages beside the last ones.
     else if (!mark.isCard && !m_run->IsOn() && !m_captures->WentOnAfterMerge())

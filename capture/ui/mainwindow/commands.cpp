@@ -11,11 +11,28 @@
 #include "capture/ui/open_file.h"
 #include "capture/ui/tell.h"
 
+#include <QCollator>
 #include <QCoreApplication>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QProcess>
 #include <algorithm>
+
+// File dialogs list "scan-001.jpg" before "scan.jpg", which was captured before it. Files in any
+// other order were put into it by the operator.
+static void PutRepeatsBehind(QStringList &files)
+{
+    QCollator collator;
+    collator.setNumericMode(true);
+    collator.setCaseSensitivity(Qt::CaseInsensitive);
+    const auto by = [&collator](QString (QFileInfo::*part)() const) {
+        return [&collator, part](const QString &one, const QString &other) {
+            return collator.compare((QFileInfo(one).*part)(), (QFileInfo(other).*part)()) < 0;
+        };
+    };
+    if (std::is_sorted(files.begin(), files.end(), by(&QFileInfo::fileName)))
+        std::stable_sort(files.begin(), files.end(), by(&QFileInfo::completeBaseName));
+}
 
 void VidorraQTMainWindow::on_importImage()
 {
@@ -25,6 +42,7 @@ void VidorraQTMainWindow::on_importImage()
         tr("Images") + " " + PatternsFor(FileFormat::IMPORTED));
     for (const QString &known : pages->GetAllFileName())
         files.removeAll(known);
+    PutRepeatsBehind(files);
     if (!files.isEmpty())
         pages->AddModules(files, -1);
 }

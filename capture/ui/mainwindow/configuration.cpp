@@ -59,7 +59,17 @@ bool Configuration::Load(const QString &path)
 {
     if (path.compare(DefaultPath(), Qt::CaseInsensitive) == 0)
         return LoadDefaults();
-    return LoadStored(path) || LoadDefaults();
+    if (LoadStored(path))
+        return true;
+    if (!LoadDefaults())
+        return false;
+    // Only now is the user's language known. Pages may go elsewhere than the day before.
+    if (m_wasDamaged)
+        m_owner.complain(
+            tr("Your settings are damaged, and the default ones are used. Pictures are "
+               "saved in %1.")
+                .arg(GetImageRootDir()));
+    return true;
 }
 
 int Configuration::Read(const QString &path, QJsonObject &document)
@@ -105,6 +115,7 @@ bool Configuration::LoadStored(const QString &path)
 // The user's work may still be in it, so nothing may be written over it.
 void Configuration::SetDamagedAside(const QString &path)
 {
+    m_wasDamaged = true;
     const QString backup = FreeBackupName(path, "damaged");
     m_keepStored = !QFile::rename(path, backup);
     if (m_keepStored)

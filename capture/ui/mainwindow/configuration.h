@@ -55,5 +55,6 @@ private:
     const Owner m_owner;
     ConfigDocument m_document;
     QJsonObject m_stored;      // as last read or written; empty: to be replaced whole
+    bool m_wasDamaged = false; // the stored one
     bool m_keepStored = false; // the stored one is damaged and has no backup
 };

@@ -131,7 +131,8 @@ int RenameByPageNumber(const QList<CGraphicsModule *> &modules, const QJsonObjec
         return refuse(-2, RenameDialog::tr("No %1 found").arg(kNumberPlace));
     if (width < 1 || width > 20)
         return refuse(-3, RenameDialog::tr("number width error, value range[1,20]"));
-    if (!ZTool::IsLegalFileName(name, 260) || !ZTool::IsLegalFileName(padding, 260))
+    const bool hidden = name.startsWith('.'); // nobody would find the files any more
+    if (hidden || !ZTool::IsLegalFileName(name, 260) || !ZTool::IsLegalFileName(padding, 260))
         return refuse(-4, RenameDialog::tr("illegal file name."));
     if (base != 10 && base != 16)
         return refuse(-5, RenameDialog::tr("number base error:%1").arg(base));

@@ -50,7 +50,8 @@ bool Shutter::TakeFrame(int iDevice, CaptureOrder &order, Shot &shot)
             m_preview.CaptureImage(shot.frame, &shot.chosenSize);
     }
     if (shot.frame.empty()) {
-        Tell(&m_window, tr("error"), tr("The camera sends no new pictures. Nothing was captured."));
+        TellLostPages(&m_window, tr("error"),
+                      tr("The camera sends no new pictures. Nothing was captured."));
         return false;
     }
     return DescribePreview({iDevice, shot.chosenSize.width(), shot.chosenSize.height()}, order);

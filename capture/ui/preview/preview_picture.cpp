@@ -219,14 +219,16 @@ bool CVideoFrame::HasStalled()
 
 void CVideoFrame::WaitForCamera()
 {
-    constexpr int kPatience = 12000; // ms, as long as the frame thread's own
+    constexpr int kPatienceForFirst = 12000; // ms, as long as the frame thread's own
+    constexpr int kPatienceForNext = 1000;   // it may be this program that stood still
+    const int patience = m_pVideoThread->IsStarting() ? kPatienceForFirst : kPatienceForNext;
     QEventLoop loop;
     connect(m_pVideoThread, &CVideoThread::newFrame, &loop, &QEventLoop::quit);
     connect(m_pVideoThread, &QThread::finished, &loop, &QEventLoop::quit);
-    QTimer::singleShot(kPatience, &loop, &QEventLoop::quit);
+    QTimer::singleShot(patience, &loop, &QEventLoop::quit);
     QElapsedTimer waited;
     waited.start();
-    while (m_pVideoThread->IsStarting() && !waited.hasExpired(kPatience - 1))
+    while ((m_pVideoThread->IsStarting() || HasStalled()) && !waited.hasExpired(patience - 1))
         if (loop.exec(QEventLoop::ExcludeUserInputEvents) != 0)
             break;            // the program ends
     m_pScene->ShowOneFrame(); // what lies over the picture is laid out for its size

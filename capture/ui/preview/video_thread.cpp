@@ -10,6 +10,7 @@
 #include <QElapsedTimer>
 #include <algorithm>
 #include <opencv2/imgproc.hpp>
+#include <sys/time.h>
 
 namespace
 {
@@ -22,6 +23,15 @@ constexpr int kOldestForCapture = 1000;
 bool IsSame(const timeval &a, const timeval &b)
 {
     return a.tv_sec == b.tv_sec && a.tv_usec == b.tv_usec;
+}
+
+// By the clock that people set: should somebody do so just now, one frame is missing.
+bool IsOld(const timeval &taken)
+{
+    timeval now, age;
+    gettimeofday(&now, nullptr);
+    timersub(&now, &taken, &age);
+    return age.tv_sec >= 1;
 }
 
 // Qt shows the pixels themselves, and lets go of them when it is done.
@@ -333,7 +343,9 @@ int CVideoThread::ShowFrames(int slot)
     return PREVIEW_OPEN;
 }
 
-// A damaged frame is simply left out. Takes the frame's bytes and gives old memory back for them.
+// A damaged frame is simply left out, and so is one that grew old on its way, since the program
+// couldn't run: another page may lie there by now. Takes the frame's bytes and gives old memory
+// back for them.
 void CVideoThread::Publish(ImageBuffer &frame, QSize chosenSize)
 {
     const int reduction = m_iReduction, angle = m_iAngle;
@@ -348,6 +360,8 @@ void CVideoThread::Publish(ImageBuffer &frame, QSize chosenSize)
         Turn(reduced, angle, turned);
         shown = turned;
     }
+    if (IsOld(frame.timestamp))
+        return;
     m_lockFrame.lock();
     m_frame.Swap(frame);
     m_chosenSize = chosenSize;

@@ -170,6 +170,7 @@ TEST_P(DamagedConfiguration, IsKeptAndReplacedByTheDefaults)
     window = std::make_unique<VidorraQTMainWindow>();
     EXPECT_TRUE(window->IsReady());
     EXPECT_EQ(ReadStored()["language"], 3) << "lost, should the program be killed";
+    EXPECT_EQ(user.messages.size(), 1); // pages go to another folder than the day before
     window.reset();
 
     QFile kept(Stored() + ".damaged.bak");
@@ -323,7 +324,8 @@ TEST_F(MainWindow, ShowsTheMergedPictureUnlessCapturesWentOn)
     EXPECT_TRUE(QTest::qWaitFor([&] { return !lists->ShowsPages(); }, 60000));
 }
 
-TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenAnotherDialogWasOpen)
+// Also when another dialog was open, and when the operator goes on pressing the capture key.
+TEST_F(MainWindow, TellsWhatWasLostUntilTheOperatorLooks)
 {
     Store(Config());
     window = std::make_unique<VidorraQTMainWindow>();
@@ -331,9 +333,22 @@ TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenAnotherDialogWasOpen)
     QDialog settings;
     settings.open();
     window->on_mergedImageFinish(false, {});
+    window->on_captureNotSaved("full");
+    window->on_captureNotSaved("full");
     settings.close();
-    user.isAway = false;
-    EXPECT_TRUE(QTest::qWaitFor([&] { return user.messages.size() == 1; }, 60000));
+
+    QTimer presses;
+    int left = 3;
+    QObject::connect(&presses, &QTimer::timeout, [&] {
+        auto *box = qobject_cast<QMessageBox *>(QApplication::activeModalWidget());
+        if (box && left-- > 0)
+            QTest::keyClick(box->button(QMessageBox::Ok), Qt::Key_Return);
+        user.isAway = left > 0;
+    });
+    presses.start(50);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return user.messages.size() == 2; }, 60000));
+    QTest::qWait(1000);
+    EXPECT_EQ(user.messages.size(), 2);
 }
 
 TEST_F(MainWindow, TellsOfAFailedMergeAlsoWhenItIsClosedAtOnce)
@@ -471,6 +486,53 @@ TEST_F(MainWindow, AsksForOneNameAtATime)
     EXPECT_EQ(Files("named").first(), "Mr #1 100.jpg");
 }
 
+// An operator moves the first page into another folder, and gives its name once more.
+TEST_F(MainWindow, TakesNoPictureForAnOlderOneOfItsName)
+{
+    PlugIn();
+    Store(Config());
+    OpenWindow();
+    QJsonObject named = Rule(In("named"));
+    named["FileNameRule"] = 2;
+    window->on_rulesChanged(named);
+    const QString first = In("named") + "/Smith.jpg";
+    for (const char *name : {"Smith", "Miller", "Smith"}) {
+        QFile::rename(first, In("old.jpg"));
+        user.text = name;
+        ASSERT_TRUE(Press());
+        ASSERT_TRUE(QTest::qWaitFor(
+            [&] { return QFile::exists(In("named") + "/" + name + ".jpg"); }, 60000));
+    }
+    const auto isFirst = [&](const CGraphicsModule *tile) { return tile->GetFileName() == first; };
+    ASSERT_TRUE(QTest::qWaitFor([&] { return isFirst(Tiles().last()); }, 60000));
+    const QList<CGraphicsModule *> tiles = Tiles();
+    EXPECT_EQ(std::count_if(tiles.begin(), tiles.end(), isFirst), 1);
+}
+
+TEST_F(MainWindow, ImportsPagesInTheOrderOfTheirCapture)
+{
+    Store(Config());
+    window = std::make_unique<VidorraQTMainWindow>();
+    window->on_rulesChanged(Rule(folder.Path().c_str()));
+    const std::pair<QStringList, QStringList> cases[] = {
+        {{"10.png", "11-001.png", "11-002.png", "11.png", "12.png"}, // as a file dialog lists them
+         {"10.png", "11.png", "11-001.png", "11-002.png", "12.png"}},
+        {{"b.png", "a-001.png", "a.png"}, {"b.png", "a-001.png", "a.png"}}, // chosen one by one
+    };
+    auto *pages = window->findChild<ListPanel *>()->Pages();
+    for (const auto &[chosen, expected] : cases) {
+        for (const QString &name : chosen)
+            ASSERT_TRUE(QImage(8, 8, QImage::Format_RGB32).save(In(qPrintable(name))));
+        user.text = '"' + chosen.join("\" \"") + '"';
+        pages->ClearModules();
+        window->on_importImage();
+        QStringList names;
+        for (const QString &file : pages->GetAllSelectedFileName())
+            names.append(QFileInfo(file).fileName());
+        EXPECT_EQ(names, expected);
+    }
+}
+
 TEST_F(MainWindow, RenamesByPageNumber)
 {
     Store(Config());
@@ -492,6 +554,7 @@ TEST_F(MainWindow, RenamesByPageNumber)
     EXPECT_EQ(rename({{"name", "page"}}), -2);
     EXPECT_EQ(rename({{"name", "${No}"}, {"number_width", 0}}), -3);
     EXPECT_EQ(rename({{"name", "a/${No}"}}), -4);
+    EXPECT_EQ(rename({{"name", ".${No}"}}), -4);
     EXPECT_EQ(rename({{"name", "${No}"}, {"number_base", 8}}), -5);
     EXPECT_EQ(rename({{"name", "p%1_${No}-${No}"}}), -4);
     EXPECT_EQ(rename({{"name", "p_${No}"}, {"number_width", 2}, {"number_base", 16}}), 0);
