@@ -24,11 +24,10 @@ cv::Point InSmall(cv::Point2d point, cv::Size size)
 
 } // namespace
 
-bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape, double clearness)
+bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape, double leastAgreement)
 {
     constexpr double mostOutside = 0.5; // of the book's area; a page that was missed is 1
     constexpr double mostBeyond = 0.01; // of the book, outside the photograph
-    constexpr double faint = 0.68, leastAgreement = 0.88;
     const cv::Size size(columns, columns * photograph.rows / photograph.cols);
     const cv::Point border(columns, columns);
     const cv::Mat whole = CoveredBy(shape, size, border);
@@ -37,10 +36,8 @@ bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape, double clear
     const cv::Mat mapped = PageMap(photograph).Likeliness(size);
     const double inside = cv::mean(mapped, book)[0] * visible;
     const double outside = cv::sum(mapped)[0] - inside;
-    // Lines of print may look like faint edges.
-    if (clearness < faint && inside < leastAgreement * (area + outside))
-        return false;
-    return area - visible <= mostBeyond * area && outside < mostOutside * area;
+    return area - visible <= mostBeyond * area && outside < mostOutside * area &&
+           inside >= leastAgreement * (area + outside);
 }
 
 bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)

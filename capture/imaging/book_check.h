@@ -13,9 +13,9 @@ namespace pagecam
 // Witnesses that know nothing of how a book was found. When one of them objects, the photograph is
 // worth more than its flattened pages.
 
-// Whether the book lies within the photograph, and the page map knows of no other page of it. The
-// less clear the edges are that were found, the better the map must agree.
-bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape, double clearness);
+// Whether the book lies within the photograph, and the page map knows of no other page of it. How
+// much of both must be the same, from 0 to 1, is for those to say who know how clear its edges are.
+bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape, double leastAgreement);
 
 // Whether an outline that is higher than wide is one sheet, and not the half of a spread or a
 // spread that lies on its side.

@@ -37,10 +37,19 @@ int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
     return IsWide(book.shape) && IsUnprinted(flat, supposed) ? supposed : kNoSpine;
 }
 
+// How well the page map must agree. Lines of print may look like faint edges.
+double LeastAgreement(const FoundBook &book)
+{
+    constexpr double faint = 0.68;
+    if (!book.isSeenAllAround)
+        return 0.9;
+    return book.clearness < faint ? 0.88 : 0;
+}
+
 // Two pages, or one sheet that is no half of a spread.
 bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
 {
-    if (!book.IsSupported() || !IsWholeBook(photograph, book.shape, book.clearness))
+    if (!book.IsSupported() || !IsWholeBook(photograph, book.shape, LeastAgreement(book)))
         return false;
     return IsWide(book.shape) || (!book.hasSpine && IsSingleSheet(photograph, book.shape));
 }
@@ -50,6 +59,17 @@ bool HasStraightRows(const cv::Mat &photograph, const BookShape &shape)
     const FlatGrid grid(shape, photograph.size(), 0.5);
     const cv::Mat flat = grid.Flatten(photograph, {0, grid.Size().width});
     return AreStraight(MeasureRows(ToGray(flat), grid));
+}
+
+// A hand that holds the book down may hide too much of its outline.
+bool FindWholeBook(const cv::Mat &photograph, FoundBook &book)
+{
+    for (const Hands hands : {Hands::Seen, Hands::PaintedOver}) {
+        book = FindBook(photograph, hands);
+        if (IsComplete(photograph, book) && HasStraightRows(photograph, book.shape))
+            return true;
+    }
+    return false;
 }
 
 } // namespace
@@ -62,8 +82,8 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
         return false;
     if (source.channels() == 1)
         cv::cvtColor(source, source, cv::COLOR_GRAY2BGR);
-    const FoundBook book = FindBook(source);
-    if (!IsComplete(source, book) || !HasStraightRows(source, book.shape))
+    FoundBook book;
+    if (!FindWholeBook(source, book))
         return false;
     const FlatGrid grid(book.shape, source.size());
     // The edge is known to a few pixels only: no print is trimmed for that.

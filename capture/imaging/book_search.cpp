@@ -6,6 +6,7 @@
 #include "capture/imaging/book_rows.h"
 #include "capture/imaging/book_sides.h"
 #include "capture/imaging/geometry.h"
+#include "capture/imaging/held_down.h"
 #include "capture/imaging/page_map.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/steps.h"
@@ -73,15 +74,25 @@ std::vector<cv::Point> LargestContour(const cv::Mat &region)
     return largest;
 }
 
+// The gutter's shadow may be coloured like the desk, but it lies amid the book.
+cv::Mat Amid(const cv::Mat &mapped)
+{
+    constexpr double sure = 0.9;
+    const int away = cvRound(2 * mapCell * mapped.cols);
+    cv::Mat amid;
+    cv::erode(mapped > sure, amid, cv::Mat::ones(2 * away + 1, 2 * away + 1, CV_8U));
+    return amid;
+}
+
 // Where the book is likely, without gaps in the print and without what hangs on by little. Empty
 // when there is none.
-cv::Mat FindRegion(const cv::Mat &likeliness)
+cv::Mat FindRegion(const cv::Mat &likeliness, const cv::Mat &mapped)
 {
     constexpr double leastShare = 0.05; // of the picture, by a book
     const auto round = [](int size) {
         return cv::getStructuringElement(cv::MORPH_ELLIPSE, {size, size});
     };
-    cv::Mat region = likeliness > 0.5;
+    cv::Mat region = (likeliness > 0.5) | Amid(mapped);
     cv::morphologyEx(region, region, cv::MORPH_CLOSE, round(9));
     const std::vector<cv::Point> contour = LargestContour(region);
     region.setTo(0);
@@ -149,6 +160,12 @@ void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped,
     }
 }
 
+// The shrunk photograph, and where hands were painted over.
+struct View
+{
+    cv::Mat small, hands;
+};
+
 // An outline that follows the wrong edges is bent more than any book.
 bool IsPossible(const BookShape &shape)
 {
@@ -165,18 +182,23 @@ bool IsPossible(const BookShape &shape)
     return true;
 }
 
-FoundBook Judge(const BookFit &fit, const cv::Mat &small)
+FoundBook Judge(const BookFit &fit, const View &view)
 {
     FoundBook book;
     book.shape = fit.Shape();
     if (!IsPossible(book.shape))
         return book;
-    book.isSeenAllAround = true;
-    const std::vector<SideEdge> edges = MeasureSides(fit, small);
+    const std::vector<SideEdge> edges = MeasureSides(fit, view.small, view.hands);
+    size_t seen = 0, clear = 0, hidden = 0;
     for (const SideEdge &edge : edges) {
         book.clearness += edge.clearness / static_cast<double>(edges.size());
-        book.isSeenAllAround = book.isSeenAllAround && edge.IsSeen();
+        seen += edge.IsSeen();
+        clear += edge.IsClear();
+        // A page that goes on beyond the photograph has no outer side.
+        hidden += edge.isHidden && !edge.IsClear() && !edge.isOuter;
     }
+    book.isSeenAllAround = seen == edges.size();
+    book.isSeenButForOneSide = hidden == 1 && clear + hidden == edges.size();
     return book;
 }
 
@@ -191,20 +213,21 @@ double Agreement(const BookShape &shape, const cv::Mat &likeliness)
 
 // Where desk and paper have the same colours, these mislead; where a band is printed up to the
 // page's edge, they help. Pages bend, but so do regions with dents. The better outline tells.
-FoundBook FindOutline(const cv::Mat &small)
+FoundBook FindOutline(const View &view)
 {
+    const cv::Mat &small = view.small;
     const cv::Mat mapped = PageMap(small).Likeliness(small.size());
     FoundBook best;
     constexpr double clear = 1.7; // nothing better is to be expected
     double mostSpeaks = -1;
     for (const auto &[doubt, stiffness] : {std::pair(0.0, 1.0), std::pair(1.5, flat)}) {
         const cv::Mat likeliness = SharpenByColours(mapped, small, doubt);
-        const cv::Mat region = FindRegion(likeliness);
+        const cv::Mat region = FindRegion(likeliness, mapped);
         if (region.empty())
             continue;
         BookFit fit(FitToRegion(region, stiffness), small.size());
         FitToSides(fit, small, mapped, likeliness);
-        const FoundBook book = Judge(fit, small);
+        const FoundBook book = Judge(fit, view);
         const double speaks = book.clearness + Agreement(book.shape, likeliness);
         if (speaks > mostSpeaks) {
             mostSpeaks = speaks;
@@ -225,8 +248,9 @@ bool RisesFromSpine(const BookShape &shape)
 
 // The rows of the print tell more exactly than the outline how the pages bend: that may be the
 // outline of a cover.
-void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book)
+void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
 {
+    const cv::Mat &small = view.small;
     constexpr double scale = 0.5;
     constexpr double rowWeight = 100, rowSpread = 0.3;   // rows are measured to a tenth of a pixel,
     constexpr double spineWeight = 0.1, spineSpread = 6; // the spine only to some pixels
@@ -248,23 +272,29 @@ void FitToPrint(const cv::Mat &photograph, const cv::Mat &small, FoundBook &book
     }
     PullToEdges(fit, SurfaceSteps(small, 2), 4);
     fit.Step();
-    book = Judge(fit, small);
+    book = Judge(fit, view);
     book.hasSpine = spine >= 0 || RisesFromSpine(book.shape);
 }
 
 } // namespace
 
-FoundBook FindBook(const cv::Mat &photograph)
+FoundBook FindBook(const cv::Mat &photograph, Hands hands)
 {
     constexpr double scale = 0.2;
     constexpr int fewestPixels = 60, rounds = 3;
-    const cv::Mat small = Shrink(photograph, scale);
+    View view{Shrink(photograph, scale), {}};
     FoundBook book;
-    if (std::min(small.cols, small.rows) < fewestPixels)
+    if (std::min(view.small.cols, view.small.rows) < fewestPixels)
         return book;
-    book = FindOutline(small);
+    if (hands == Hands::PaintedOver) {
+        view.hands = FindHands(view.small, PageMap(view.small).Likeliness(view.small.size()));
+        if (cv::countNonZero(view.hands) == 0)
+            return book;
+        view.small = PaintedOver(view.small, view.hands);
+    }
+    book = FindOutline(view);
     for (int round = 0; round < rounds && book.IsSupported(); round++)
-        FitToPrint(photograph, small, book);
+        FitToPrint(photograph, view, book);
     return book;
 }
 

@@ -13,12 +13,24 @@ struct FoundBook
     bool hasSpine = false;
     double clearness = 0; // of the edges along its outline, up to 1
     bool isSeenAllAround = false;
+    // Of one page the upper or the lower side is hidden by a hand, or a dark picture ends there on
+    // a dark desk. The other sides tell where it runs.
+    bool isSeenButForOneSide = false;
 
-    bool IsSupported() const { return clearness >= 0.5 && isSeenAllAround; }
+    bool IsSupported() const
+    {
+        return clearness >= 0.5 && (isSeenAllAround || isSeenButForOneSide);
+    }
+};
+
+enum class Hands
+{
+    Seen,
+    PaintedOver // the outline is guessed behind them
 };
 
 // Finds the open book, or the single sheet, in a photograph (blue, green and red), and how its
-// pages bend. When there is none, what is found has no support.
-FoundBook FindBook(const cv::Mat &photograph);
+// pages bend. When there is none, or no hand to be painted over, what is found has no support.
+FoundBook FindBook(const cv::Mat &photograph, Hands hands);
 
 } // namespace pagecam

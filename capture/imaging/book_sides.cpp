@@ -23,6 +23,8 @@ struct Side
 {
     std::vector<RimPlace> places, beyond;
     std::vector<double> ways, waysBeyond; // from one corner (0) to the other (1)
+
+    bool IsOuter() const { return places.front().along == places.back().along; }
 };
 
 std::vector<Side> SidesOf(const BookFit &fit)
@@ -277,6 +279,30 @@ private:
     const cv::Mat m_mapped, m_foreign, m_evenAcross, m_evenDown;
 };
 
+std::vector<RimPlace> Uncovered(const std::vector<RimPlace> &places, const cv::Mat &hands)
+{
+    std::vector<RimPlace> uncovered;
+    for (const RimPlace &place : places) {
+        const cv::Point pixel = place.at;
+        if (!cv::Rect({}, hands.size()).contains(pixel) || !hands.at<uchar>(pixel))
+            uncovered.push_back(place);
+    }
+    return uncovered;
+}
+
+bool AreDark(const std::vector<RimPlace> &places, const cv::Mat &small)
+{
+    constexpr double dark = 60; // gray level
+    double sum = 0;
+    for (const RimPlace &place : places) {
+        const cv::Point pixel(std::clamp(cvRound(place.at.x), 0, small.cols - 1),
+                              std::clamp(cvRound(place.at.y), 0, small.rows - 1));
+        const cv::Vec3b &colour = small.at<cv::Vec3b>(pixel);
+        sum += std::max({colour[0], colour[1], colour[2]});
+    }
+    return sum < dark * static_cast<double>(places.size());
+}
+
 // The line furthest out that is an edge all along and has nothing but paper before it.
 Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
 {
@@ -300,20 +326,25 @@ Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
 
 } // namespace
 
-std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small)
+std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small, const cv::Mat &hands)
 {
-    constexpr int near = 2; // pixels
+    constexpr int near = 2;           // pixels
+    constexpr double leastSeen = 0.2; // of a side
     const SurfaceSteps steps(small, band);
     std::vector<SideEdge> edges;
     for (const Side &side : SidesOf(fit)) {
-        const double count = static_cast<double>(side.places.size());
+        const std::vector<RimPlace> places = Uncovered(side.places, hands);
+        const double count = static_cast<double>(
+            std::max(places.size(), size_t(leastSeen * static_cast<double>(side.places.size()))));
         SideEdge edge;
-        for (const RimPlace &place : side.places)
+        edge.isOuter = side.IsOuter();
+        edge.isHidden = static_cast<double>(places.size()) < count || AreDark(places, small);
+        for (const RimPlace &place : places)
             edge.clearness +=
                 Clearness(steps.FindHighest(place.at, place.outwards, near).height) / count;
         for (int offset = -near; offset <= near; offset++) {
             cv::Vec3d change;
-            for (const RimPlace &place : side.places)
+            for (const RimPlace &place : places)
                 change +=
                     steps.ChangeAt(place.at + place.outwards * offset, place.outwards) / count;
             edge.change = std::max(edge.change, cv::norm(change, cv::NORM_INF));

@@ -15,13 +15,17 @@ namespace pagecam
 // The edge that lies on one side of the outline.
 struct SideEdge
 {
-    double clearness = 0; // on average: 0 where there is none, and up to 1
-    double change = 0;    // of colour that is the same all along, in gray levels
+    double clearness = 0;  // on average: 0 where there is none, and up to 1
+    double change = 0;     // of colour that is the same all along, in gray levels
+    bool isOuter = false;  // neither the upper nor the lower side of a page
+    bool isHidden = false; // by a hand, or in the dark
 
+    bool IsClear() const { return clearness >= 0.6; }
     // A white page on a white desk ends in a faint edge that is the same all along.
-    bool IsSeen() const { return clearness >= 0.6 || change >= 10; }
+    bool IsSeen() const { return IsClear() || change >= 10; }
 };
-std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small);
+// Places where a hand hides the edge don't count, unless it hides nearly all of a side.
+std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small, const cv::Mat &hands);
 
 // Moves the sides onto the lines for which most speaks: edges along all of each, the book before it
 // and the desk behind it, and a shape that a book can have. It trusts edges or the likeliness more.

@@ -21,7 +21,8 @@ constexpr double mostLost = 2;     // logarithm of the light; beyond that only n
 // The logarithm of the light in each block and cell, the cell at the spine first.
 cv::Mat MeasureLight(const cv::Mat &side)
 {
-    const cv::Mat value = BrightestChannel(side);
+    const int rim = side.rows / 50; // it may show the desk
+    const cv::Mat value = BrightestChannel(side.rowRange(rim, side.rows - rim));
     cv::Mat light(blocks, side.cols, CV_32F), cells;
     for (int i = 0; i < blocks; i++) {
         cv::Mat rows;

@@ -216,6 +216,24 @@ TEST(BookTest, NoGrayBandIsLeftAtTheSpine)
     EXPECT_GT(cv::mean(atSpine.rowRange(atSpine.rows / 4, atSpine.rows * 3 / 4))[1], 235);
 }
 
+// An arm over the lower edge of a page hides where it ends; the other page tells.
+TEST(BookTest, ABookThatIsHeldDownComesOutAsItsPages)
+{
+    SpreadSettings settings = Lying(3);
+    settings.fill = 0.62;
+    cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), settings);
+    const cv::Point hand(photo.cols * 3 / 10, photo.rows * 17 / 20);
+    const cv::Size palm(photo.cols / 6, photo.rows / 8);
+    const cv::Scalar skin(110, 140, 190);
+    cv::ellipse(photo, hand, palm, 0, 0, 360, skin, cv::FILLED);
+    cv::rectangle(photo, {hand.x - palm.width, hand.y}, {hand.x + palm.width, photo.rows}, skin,
+                  cv::FILLED);
+    std::vector<cv::Mat> pages;
+    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, pages, 20, false, false));
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_NEAR(pages[0].cols, pages[1].cols, 0.03 * pages[0].cols);
+}
+
 // One page alone, or both of them cut across their text, would pass for a success.
 TEST(BookTest, ABookThatIsCutOffOrLiesOnItsSideStaysAPhotograph)
 {
