@@ -2,6 +2,7 @@
 
 #include "capture/imaging/background_test.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/solid_print.h"
 #include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -18,6 +19,7 @@ constexpr int minContrast = 14;
 // How much the brightness varies around each pixel, and the level above which there is writing.
 struct LocalContrast
 {
+    cv::Mat smooth;
     cv::Mat brightest;
     cv::Mat range;
     cv::Mat isHigh;
@@ -25,18 +27,33 @@ struct LocalContrast
 
 LocalContrast MeasureContrast(const cv::Mat &gray, int window)
 {
-    cv::Mat smooth, darkest;
-    cv::GaussianBlur(gray, smooth, {5, 5}, 0);
-    const cv::Mat element = cv::getStructuringElement(cv::MORPH_RECT, {window, window});
     LocalContrast contrast;
-    cv::dilate(smooth, contrast.brightest, element);
-    cv::erode(smooth, darkest, element);
+    cv::Mat darkest;
+    cv::GaussianBlur(gray, contrast.smooth, {5, 5}, 0);
+    const cv::Mat element = cv::getStructuringElement(cv::MORPH_RECT, {window, window});
+    cv::dilate(contrast.smooth, contrast.brightest, element);
+    cv::erode(contrast.smooth, darkest, element);
     contrast.range = contrast.brightest - darkest;
     const double level =
         cv::threshold(contrast.range, contrast.isHigh, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
     if (level < minContrast)
         contrast.isHigh = contrast.range > minContrast;
     return contrast;
+}
+
+// Black that reaches the border passes for the desk, and would be whitened later with all that is
+// written on it.
+void PartFromBorder(cv::Mat &binary, const cv::Mat &solid)
+{
+    constexpr int around = 41; // the desk may begin beside it
+    const int right = binary.cols - 1, bottom = binary.rows - 1;
+    for (const cv::Rect &side :
+         {cv::Rect(0, 0, binary.cols, 1), cv::Rect(0, bottom, binary.cols, 1),
+          cv::Rect(0, 0, 1, binary.rows), cv::Rect(right, 0, 1, binary.rows)}) {
+        cv::Mat white;
+        cv::dilate(solid(side), white, cv::Mat::ones(around, around, CV_8U));
+        binary(side) |= white;
+    }
 }
 
 } // namespace
@@ -48,7 +65,7 @@ void CBinarization::LocalThreshold(cv::Mat &source, int blockSize, int offset, c
 }
 
 // Around writing a pixel is paper when it is close to the brightest one near it; elsewhere when it
-// is no darker than the background less its noise.
+// is no darker than the background less its noise. Solid print is black all over.
 cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, int contrastWindow,
                                          double contrastFraction)
 {
@@ -57,12 +74,23 @@ cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, i
     const cv::Mat gray = ToGray(source);
     cv::Mat limit = DarkestPaper(gray, backgroundWindow, minNoise, maxNoise);
 
+    cv::Mat solid = FindSolidPrint(Shrink(gray, 0.1));
+    const bool hasSolidPrint = cv::countNonZero(solid) > 0;
+    if (hasSolidPrint) {
+        cv::resize(solid, solid, gray.size(), 0, 0, cv::INTER_NEAREST);
+        limit.setTo(255, solid);
+    }
     LocalContrast contrast = MeasureContrast(gray, contrastWindow);
-    contrast.range.convertTo(contrast.range, CV_8U, contrastFraction);
     ShowStep("near writing", contrast.isHigh);
+    // Half way to the smooth picture: as if the gray one were sharper. Else small letters run full.
+    contrast.range.convertTo(contrast.range, CV_8U, contrastFraction / 2);
+    cv::addWeighted(contrast.brightest, 0.5, contrast.smooth, 0.5, 0, contrast.brightest);
     cv::subtract(contrast.brightest, contrast.range, limit, contrast.isHigh);
     ShowStep("darkest paper", limit);
-    return gray > limit;
+    cv::Mat result = gray > limit;
+    if (hasSolidPrint)
+        PartFromBorder(result, solid);
+    return result;
 }
 
 bool CBinarization::RGChannelThreshold(cv::Mat &source, int blockSize, int offset,

@@ -97,6 +97,7 @@ public:
         : m_picture(picture),
           m_paper(PaperColour(picture)),
           m_darkest(*std::max_element(m_paper.val, m_paper.val + 3) * 17 / 20),
+          m_isDark(m_darkest <= darkSheet),
           m_keepsColour(keepsColour),
           m_whiten(whiten),
           m_reach(reach)
@@ -132,43 +133,56 @@ private:
     {
         constexpr int window = 61;
         const int channels = m_picture.channels();
+        const auto isDarker = [this](const cv::Point &a, const cv::Point &b) {
+            return BrightnessAt(m_picture, a) < BrightnessAt(m_picture, b);
+        };
         cv::Mat colours(side.length, 1, CV_32FC3);
+        std::vector<cv::Point> behind;
         for (int i = 0; i < side.length; i++) {
+            behind.clear();
             const int depth = depths[static_cast<size_t>(i)] + softRim;
-            int brightest = -1;
-            for (int d = depth; d < std::min(depth + m_reach, side.depth); d++) {
-                const cv::Point point = side.At(i, d);
-                const uchar *pixel = m_picture.ptr(point.y) + point.x * channels;
-                const int brightness = BrightnessAt(m_picture, point);
-                if (brightness <= brightest)
-                    continue;
-                brightest = brightness;
-                for (int c = 0; c < 3; c++)
-                    colours.at<cv::Vec3f>(i)[c] = pixel[channels > 1 ? c : 0];
-            }
-            if (brightest < 0)
+            for (int d = depth; d < std::min(depth + m_reach, side.depth); d++)
+                behind.push_back(side.At(i, d));
+            if (behind.empty()) {
                 colours.at<cv::Vec3f>(i) = m_paper;
+                continue;
+            }
+            // On a dark sheet, what is written may be brighter.
+            auto ground = behind.begin() + static_cast<std::ptrdiff_t>(behind.size() / 2);
+            if (m_isDark)
+                std::nth_element(behind.begin(), ground, behind.end(), isDarker);
+            else
+                ground = std::max_element(behind.begin(), behind.end(), isDarker);
+            const uchar *pixel = m_picture.ptr(ground->y) + ground->x * channels;
+            for (int c = 0; c < 3; c++)
+                colours.at<cv::Vec3f>(i)[c] = pixel[channels > 1 ? c : 0];
+        }
+        if (m_isDark) { // strokes may end there
+            cv::Mat levels;
+            colours.convertTo(levels, CV_8U);
+            cv::medianBlur(levels, levels, window);
+            levels.convertTo(colours, CV_32F);
         }
         cv::blur(colours, colours, {1, window}, {-1, -1}, cv::BORDER_REPLICATE);
         return colours;
     }
 
-    // Print goes on in its own colour, and so does a dark cover.
+    // Print goes on in its own colour, and so do dark covers and coloured paper.
     cv::Vec3b Repainted(const cv::Vec3b &sheet) const
     {
-        constexpr double darkestPaper = 0.85;
-        constexpr int darkCover = 100;
-        bool isPaper = m_darkest > darkCover;
+        constexpr double darkestPaper = 0.85, strongColour = 0.65;
+        const auto [least, most] = std::minmax_element(m_paper.val, m_paper.val + 3);
+        bool isPale = !m_isDark && *least >= strongColour * *most;
         for (int i = 0; i < 3; i++)
-            isPaper &= sheet[i] >= darkestPaper * m_paper[i];
-        if (m_keepsColour || !isPaper)
-            return sheet;
-        return cv::Vec3b::all(m_whiten ? 255 : *std::max_element(sheet.val, sheet.val + 3));
+            isPale &= sheet[i] >= darkestPaper * m_paper[i];
+        return m_whiten && !m_keepsColour && isPale ? cv::Vec3b::all(255) : sheet;
     }
 
+    static constexpr int darkSheet = 115;
     cv::Mat &m_picture;
     const cv::Vec3b m_paper;
     const int m_darkest; // of what still is paper
+    const bool m_isDark;
     const bool m_keepsColour, m_whiten;
     const int m_reach;
 };

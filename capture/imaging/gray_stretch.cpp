@@ -27,30 +27,39 @@ GainTable MakeGains(int full)
     return gains;
 }
 
-// The colours as they would look on white paper: for documents, whose paper is meant to be white,
-// unless it has a strong colour.
+// The colours as they would look in one light, and documents' on white paper: theirs is meant to be
+// white, unless it has a strong colour.
 class WhiteBalance
 {
 public:
-    WhiteBalance(const cv::Vec3b &paper, bool isDocument)
+    WhiteBalance(const PaperLight &light, bool isDocument)
     {
         constexpr int darkestChannel = 190;
+        const cv::Vec3b &paper = light.colour;
         const bool isPastel = *std::min_element(paper.val, paper.val + 3) >= darkestChannel;
-        for (int channel = 0; channel < 3; channel++)
-            for (int value = 0; value < 256; value++)
-                m_values[channel][value] =
-                    isDocument && isPastel
-                        ? cv::saturate_cast<uchar>(value * 255.0 / paper[channel])
-                        : static_cast<uchar>(value);
+        m_isEven = std::all_of(light.tints.begin(), light.tints.end(),
+                               [](const cv::Vec3f &tint) { return tint == cv::Vec3f(1, 1, 1); });
+        for (size_t i = 0; i < (m_isEven ? 1 : m_values.size()); i++)
+            for (size_t channel = 0; channel < 3; channel++) {
+                const int at = static_cast<int>(channel);
+                const float gain =
+                    (isDocument && isPastel ? 255.0f / paper[at] : 1) / light.tints[i][at];
+                for (size_t value = 0; value < 256; value++)
+                    m_values[i][channel][value] = static_cast<uchar>(
+                        std::min(static_cast<float>(value) * gain + 0.5f, 255.0f));
+            }
     }
 
-    cv::Vec3b operator()(const uchar *pixel) const
+    cv::Vec3b operator()(const uchar *pixel, uchar light) const
     {
-        return {m_values[0][pixel[0]], m_values[1][pixel[1]], m_values[2][pixel[2]]};
+        const auto &values = m_values[m_isEven ? 0 : light];
+        return {values[0][pixel[0]], values[1][pixel[1]], values[2][pixel[2]]};
     }
 
 private:
-    std::array<std::array<uchar, 256>, 3> m_values;
+    bool m_isEven; // then the first tell it all
+    // By the light on the paper and by the channel.
+    std::array<std::array<std::array<uchar, 256>, 3>, 256> m_values;
 };
 
 // How much of its tint a bright pixel of bare paper keeps: what differs clearly is no noise.
@@ -75,7 +84,7 @@ void StretchColourRow(const uchar *source, const uchar *light, const uchar *isPr
                       int columns, const GainTable &gains, const Paper &paper)
 {
     for (int x = 0; x < columns; x++, source += 3, target += 3) {
-        const cv::Vec3b pixel = paper.balance(source);
+        const cv::Vec3b pixel = paper.balance(source, light[x]);
         const int brightest = std::max({source[0], source[1], source[2]});
         const int value = gains[light[x]][brightest];
         const float kept = value >= paper.darkest && !isPrint[x] ? TintKept(pixel) : 1;
@@ -129,7 +138,7 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
         destination = StretchGray(source, light, gains);
     else
         destination = StretchColour(source, light, gains,
-                                    {WhiteBalance(light.colour, isDocument),
+                                    {WhiteBalance(light, isDocument),
                                      isDocument && light.isPaper ? whiteLevel - noise : 256});
     return true;
 }

@@ -209,6 +209,36 @@ bool IsSameInSameLight(const PageCells &page, const Region &region, const cv::Ma
            !IsTinted(rim, 1);
 }
 
+// As the pale parts of photographs do: paper ends at an edge, or goes on in the shadow.
+bool FadesIntoColours(const PageCells &page, const Region &region)
+{
+    constexpr int beside = 2, sameTint = 24; // cells, and of 255
+    constexpr double sameLight = 0.1, most = 0.35;
+    const cv::Rect inside({}, page.brightness.size());
+    cv::Mat own = cv::Mat::zeros(inside.size(), CV_8U);
+    AddRegion(region, own);
+    int rim = 0, fading = 0;
+    for (const cv::Point &cell : region)
+        for (const cv::Point &step :
+             {cv::Point(1, 0), cv::Point(-1, 0), cv::Point(0, 1), cv::Point(0, -1)}) {
+            const cv::Point next = cell + step, in = cell - beside * step,
+                            out = cell + beside * step;
+            if (!inside.contains(next) || own.at<uchar>(next))
+                continue;
+            rim++;
+            if (!inside.contains(in) || !inside.contains(out) ||
+                page.isPaperColour.at<uchar>(next) || page.isPaperColour.at<uchar>(out))
+                continue;
+            const int before = page.brightness.at<uchar>(in),
+                      after = page.brightness.at<uchar>(out);
+            const cv::Vec3i tint =
+                cv::Vec3i(page.tint.at<cv::Vec3b>(out)) - cv::Vec3i(page.tint.at<cv::Vec3b>(in));
+            fading += std::abs(after - before) < sameLight * before &&
+                      cv::norm(tint, cv::NORM_INF) < sameTint;
+        }
+    return fading > most * rim;
+}
+
 // A shadow takes an even share of the light all along its rim.
 bool IsInOtherLight(const PageCells &page, const Region &region, const cv::Mat &sheet)
 {
@@ -222,7 +252,7 @@ bool IsInOtherLight(const PageCells &page, const Region &region, const cv::Mat &
         part.ratio < darkest ||
         static_cast<double>(part.cells.size()) < leastEven * static_cast<double>(rim.cells.size()))
         return false;
-    if (IsTinted(rim, part.ratio))
+    if (IsTinted(rim, part.ratio) || FadesIntoColours(page, region))
         return false;
     return part.ratio >= samePaper || // or brighter: then the sheet lies in the shadow there
            !IsPrinted(page, region, rim, part);

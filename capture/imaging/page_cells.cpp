@@ -71,6 +71,43 @@ cv::Vec3b CommonTint(const cv::Mat &tint, const cv::Mat &brightness)
     return common;
 }
 
+// Of the parts that hang together, those that have some of the seeds.
+cv::Mat KeepPartsWith(const cv::Mat &seeds, const cv::Mat &mask)
+{
+    constexpr double fewest = 0.1; // of the part
+    cv::Mat labels;
+    std::vector<int> sizes(static_cast<size_t>(cv::connectedComponents(mask, labels, 4)));
+    std::vector<int> seeded = sizes;
+    for (int i = 0; i < labels.size().area(); i++) {
+        sizes[static_cast<size_t>(labels.ptr<int>()[i])]++;
+        seeded[static_cast<size_t>(labels.ptr<int>()[i])] += seeds.data[i] != 0;
+    }
+    cv::Mat kept = mask.clone();
+    for (int i = 0; i < labels.size().area(); i++) {
+        const auto part = static_cast<size_t>(labels.ptr<int>()[i]);
+        if (seeded[part] < fewest * sizes[part])
+            kept.data[i] = 0;
+    }
+    return kept;
+}
+
+// Shadows have the colour of the room: the more, the darker they are. Print begins with a step.
+cv::Mat FindPaperColour(const cv::Mat &tint, const cv::Mat &brightness, const cv::Vec3b &paper)
+{
+    constexpr double alike = 26, inDark = 60, inLight = 0.9, step = 10; // of 255, and of the light
+    cv::Mat difference, most, steps;
+    cv::absdiff(tint, cv::Scalar(paper), difference);
+    difference = BrightestChannel(difference);
+    const cv::Mat isLike = difference <= alike;
+    const double mean = cv::mean(brightness, isLike)[0],
+                 lit = std::max(1.0, cv::mean(brightness, isLike & (brightness >= mean))[0]);
+    brightness.convertTo(most, CV_8U, -inDark / lit, alike + inDark * inLight);
+    cv::medianBlur(difference, steps, 5);
+    cv::morphologyEx(steps, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
+    const cv::Mat inShadow = (difference <= most) & (steps <= step);
+    return isLike | KeepPartsWith(isLike, isLike | inShadow);
+}
+
 // Lines are long and thin; rows of letters are thicker.
 cv::Mat WithoutRules(const cv::Mat &isWritten)
 {
@@ -90,7 +127,6 @@ cv::Mat WithoutRules(const cv::Mat &isWritten)
 PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns)
 {
     constexpr int thickWriting = 5; // cells
-    constexpr int likeTint = 26;    // a tenth of full brightness
     const int rows = std::max(1, cvRound(static_cast<double>(value.rows) * columns / value.cols));
     PageCells page;
     page.isWritten.create(rows, columns, CV_8U);
@@ -106,11 +142,10 @@ PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns
         }
     page.isLettered = WithoutRules(page.isWritten);
     page.tint = FullyLit(colours, BrightestChannel(colours));
-    const cv::Scalar paper = CommonTint(page.tint, brightness);
-    cv::inRange(page.tint, paper - cv::Scalar::all(likeTint), paper + cv::Scalar::all(likeTint),
-                page.isPaperColour);
     cv::morphologyEx(brightness, page.brightness, cv::MORPH_CLOSE,
                      cv::Mat::ones(thickWriting, thickWriting, CV_8U));
+    page.isPaperColour =
+        FindPaperColour(page.tint, page.brightness, CommonTint(page.tint, brightness));
     ShowStep("brightness between the writing", page.brightness);
     ShowStep("the paper's colour", page.isPaperColour);
     return page;

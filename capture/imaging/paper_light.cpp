@@ -23,6 +23,42 @@ cv::Vec3b MeanColour(const cv::Mat &tint, const cv::Mat &sheet)
             cv::saturate_cast<uchar>(mean[2])};
 }
 
+std::array<cv::Vec3f, 256> NoTints()
+{
+    std::array<cv::Vec3f, 256> tints;
+    tints.fill({1, 1, 1});
+    return tints;
+}
+
+// The colour of the paper in shadows, as shares of its colour in the light.
+std::array<cv::Vec3f, 256> TintsOfLight(const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr double inLight = 0.9, inShadow = 0.75, fewest = 0.01; // of the light, of the sheet
+    constexpr double least = 0.6, most = 1 / least;
+    constexpr int alike = 8, step = 4;
+    const double enough = fewest * cv::countNonZero(sheet),
+                 mean = cv::mean(page.brightness, sheet)[0],
+                 lit = cv::mean(page.brightness, sheet & (page.brightness >= mean))[0];
+    const cv::Scalar colour = cv::mean(page.tint, sheet & (page.brightness >= inLight * lit));
+    std::array<cv::Vec3f, 256> tints;
+    cv::Vec3f last(1, 1, 1);
+    for (int light = 255; light >= 0; light--) {
+        const double share = std::clamp((inLight - light / lit) / (inLight - inShadow), 0.0, 1.0);
+        cv::Mat isAlike;
+        if (share > 0 && light % step == 0)
+            cv::inRange(page.brightness, light - alike, light + alike, isAlike);
+        if (!isAlike.empty() && cv::countNonZero(isAlike &= sheet) > enough) {
+            const cv::Scalar there = cv::mean(page.tint, isAlike);
+            for (int i = 0; i < 3; i++) {
+                const double tint = std::clamp(there[i] / std::max(colour[i], 1.0), least, most);
+                last[i] = static_cast<float>(1 + share * (tint - 1));
+            }
+        }
+        tints[static_cast<size_t>(light)] = last;
+    }
+    return tints;
+}
+
 // On most of the page's border, or of two opposite sides: the others may be printed up to the edge.
 bool LiesAroundPrint(const cv::Mat &sheet)
 {
@@ -80,14 +116,31 @@ cv::Vec3b PaperColour(const cv::Vec3b &colour, const cv::Mat &sheet)
     return isSlight || LiesAroundPrint(sheet) ? colour : cv::Vec3b::all(255);
 }
 
+// What is written on paper is darker. On covers and dark menus it is brighter than its ground.
+bool HasLightPrint(const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr int widestStroke = 15, brightPaper = 200; // cells, and of 255
+    constexpr double clearlyBrighter = 1.35, fewest = 0.005;
+    if (cv::mean(page.brightness, sheet)[0] >= brightPaper)
+        return false;
+    cv::Mat ground = page.brightness.clone(), alongRows, alongColumns;
+    ground.setTo(255, ~sheet);
+    cv::morphologyEx(ground, alongRows, cv::MORPH_OPEN, cv::Mat::ones(1, widestStroke, CV_8U));
+    cv::morphologyEx(ground, alongColumns, cv::MORPH_OPEN, cv::Mat::ones(widestStroke, 1, CV_8U));
+    cv::min(alongRows, alongColumns, ground);
+    ground.convertTo(ground, CV_8U, clearlyBrighter);
+    return cv::countNonZero(page.brightness > ground) > fewest * static_cast<double>(sheet.total());
+}
+
 // Photographs and covers have even parts too. But paper is pale or lies all around the print: both,
 // and lit well, unless it is written on.
 bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colour, int minMean)
 {
     constexpr double fewest = 0.2, written = 0.04;
-    constexpr int paleChannel = 128;
+    constexpr int paleChannel = 128, litWell = 40; // above what written paper needs
     const int cells = cv::countNonZero(sheet);
-    if (cells < fewest * static_cast<double>(sheet.total()) || IsRagged(page, sheet))
+    if (cells < fewest * static_cast<double>(sheet.total()) || IsRagged(page, sheet) ||
+        HasLightPrint(page, sheet))
         return false;
     const int darkestChannel = *std::min_element(colour.val, colour.val + 3);
     const bool isPale = darkestChannel >= paleChannel, isAround = LiesAroundPrint(sheet);
@@ -95,7 +148,7 @@ bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colou
     if (cv::countNonZero(sheet & page.isWritten) > written * cells) // most may lie in a shadow
         return (isPale || isAround) &&
                cv::mean(page.brightness, sheet & (page.brightness >= mean))[0] >= minMean;
-    return isPale && isAround && mean * darkestChannel >= 255 * minMean;
+    return isPale && isAround && mean * darkestChannel >= 255 * (minMean + litWell);
 }
 
 // The cells of the sheet that lie on the edge of something are no print.
@@ -140,7 +193,8 @@ PaperLight LightOnPicture(const cv::Mat &value, const PageCells &page,
     if (straight.empty() && others.empty())
         return {};
     PaperLight light{cv::Mat(value.size(), CV_8U, cv::Scalar(255)),
-                     cv::Mat(value.size(), CV_8U, cv::Scalar(255)), cv::Vec3b::all(255), false};
+                     cv::Mat(value.size(), CV_8U, cv::Scalar(255)), cv::Vec3b::all(255), NoTints(),
+                     false};
     CastShadows(straight, value, page.brightness.size(), light.brightness);
     for (const CastShadow &shadow : others)
         CastShadowOn(value, shadow, light.brightness);
@@ -167,6 +221,7 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     if (pageType != ePageCard)
         others = TakeShadowsOffPrint(page, sheet);
     light.colour = PaperColour(light.colour, sheet);
+    light.tints = TintsOfLight(measured, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints
         cv::resize(FitLight(page, sheet), light.brightness, value.size());

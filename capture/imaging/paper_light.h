@@ -4,6 +4,8 @@
 
 #include <opencv2/core.hpp>
 
+#include <array>
+
 // How bright paper is, or would be, at every pixel of a page: lamps fall off towards the corners
 // and hands throw shadows.
 struct PaperLight
@@ -11,6 +13,8 @@ struct PaperLight
     cv::Mat brightness;  // CV_8U
     cv::Mat isPrint;     // CV_8U: pictures and tinted areas, not what is written on bare paper
     cv::Vec3b colour;    // of the paper, as if fully lit
+    // Shares of that by the brightness: shadows have the colour of the room, not of the lamp.
+    std::array<cv::Vec3f, 256> tints;
     bool isPaper = true; // else the light is a share of 255
 };
 

@@ -15,6 +15,13 @@ float ToleranceOf(float depth)
     return 0.06f + 0.15f * depth;
 }
 
+bool ReachesBorder(const cv::Mat &part)
+{
+    return cv::countNonZero(part.row(0)) + cv::countNonZero(part.row(part.rows - 1)) +
+               cv::countNonZero(part.col(0)) + cv::countNonZero(part.col(part.cols - 1)) >
+           0;
+}
+
 } // namespace
 
 bool Credit::IsSound(float leastScore) const
@@ -155,9 +162,11 @@ void ShadowGrid::DropParts(cv::Mat &region, float depth) const
         const int count = cv::connectedComponents(isDark ? region : cv::Mat(~region), labels, 4);
         for (int i = 1; i < count; i++) {
             const cv::Mat part = labels == i;
-            if (!isDark && cv::countNonZero(part) > largestIsland * m_size.area())
+            // Light comes in from outside: what is bright within the dark is print.
+            const bool isHole = !isDark && !ReachesBorder(part);
+            if (!isDark && !isHole && cv::countNonZero(part) > largestIsland * m_size.area())
                 continue;
-            if (!CreditOf(isDark ? part : cv::Mat(~part), depth).IsSound(leastScore))
+            if (isHole || !CreditOf(isDark ? part : cv::Mat(~part), depth).IsSound(leastScore))
                 region.setTo(isDark ? 0 : 255, part);
         }
     }

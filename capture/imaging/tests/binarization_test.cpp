@@ -1,4 +1,5 @@
 #include "capture/imaging/binarization.h"
+#include "capture/imaging/cut_page.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -59,4 +60,20 @@ TEST(Binarization, ReadsTheSourceOnly)
     cv::Mat both, gray = binary.clone();
     EXPECT_TRUE(CBinarization().RGChannelThreshold(page, 51, 15, both));
     EXPECT_FALSE(CBinarization().RGChannelThreshold(gray, 51, 15, both));
+}
+
+// A letterhead, with the sender's name in white, is no dark edge of the picture.
+TEST(Binarization, KeepsDarkBandsAndBoxesWhole)
+{
+    cv::Mat page(1600, 1200, CV_8U, cv::Scalar(225));
+    const cv::Rect band(0, 0, 1200, 120), box(200, 700, 260, 160);
+    for (const cv::Rect &print : {band, box})
+        page(print).setTo(90);
+    cv::putText(page, "The sender's name", {60, 85}, cv::FONT_HERSHEY_SIMPLEX, 2, 240, 6);
+    const cv::Mat isWhite = page(band) > 230;
+    cv::Mat binary = CBinarization().AdaptiveThreshold(page, 121, 10, 0.35);
+    ASSERT_TRUE(CCutPage().FillBlackEdgeRegion(binary, 0.05f, 21));
+    EXPECT_LT(cv::countNonZero(binary(band) != isWhite), 0.05 * band.area());
+    EXPECT_LT(cv::countNonZero(binary(box)), 0.02 * box.area());
+    EXPECT_EQ(cv::countNonZero(binary(cv::Rect(0, 900, 1200, 700)) == 0), 0);
 }

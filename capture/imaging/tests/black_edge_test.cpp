@@ -109,6 +109,20 @@ TEST(BlackEdges, TakeTheColourOfThePaperBeside)
     EXPECT_EQ(white.at<cv::Vec3b>(200, 2), cv::Vec3b::all(255));
 }
 
+// White writing on a dark sheet, near the edge, doesn't run into the strip that was desk.
+TEST(BlackEdges, TakeTheGroundsColourOnDarkSheets)
+{
+    const cv::Vec3b ground(80, 115, 100);
+    cv::Mat page(1200, 900, CV_8UC3, cv::Scalar(ground));
+    for (int y = 80; y < 1200; y += 80)
+        cv::putText(page, "what is written on a menu", {60, y + 62}, cv::FONT_HERSHEY_SIMPLEX, 1.6,
+                    cv::Scalar::all(240), 4);
+    page.rowRange(1188, 1200).setTo(cv::Scalar::all(10));
+    ASSERT_TRUE(CCutPage().PadBlackEdgeRegion(page, false, 0.02f, 21, ePageDocument));
+    for (int x = 5; x < page.cols; x += 10)
+        EXPECT_LT(cv::norm(page.at<cv::Vec3b>(1196, x), ground, cv::NORM_INF), 40) << x;
+}
+
 // A band and a photograph up to the edge are print, however dark.
 TEST(BlackEdges, PrintUpToTheEdgeStays)
 {

@@ -236,6 +236,29 @@ TEST(ShadowRemoval, TakesAnArmsShadowOffCovers)
     EXPECT_LT(ShareLeftOf(light, print, 16), 0.002);
 }
 
+// Gray covers are as bright as paper in a shadow, but what is written on them is brighter.
+TEST(ShadowRemoval, TakesNoCoverForPaper)
+{
+    cv::Mat cover(1600, 1100, CV_8UC3, cv::Scalar(118, 115, 110)), result;
+    cv::putText(cover, "PASSPORT", {150, 400}, cv::FONT_HERSHEY_SIMPLEX, 5, {190, 235, 240}, 16);
+    cv::circle(cover, {550, 900}, 220, {190, 235, 240}, 20);
+    EXPECT_FALSE(CImageProcess().GrayStretchEx(cover, result, 200, 255, 90, ePageColor));
+}
+
+// Shadows are lit by the sky, and the rest of the page by a lamp.
+TEST(ShadowRemoval, LeavesOneColourOfPaper)
+{
+    const cv::Mat print = PrintPage({}).picture;
+    cv::Mat light(print.size(), CV_8UC3, cv::Scalar(205, 222, 230)), page, result;
+    light.colRange(900, light.cols).setTo(cv::Scalar(135, 128, 122));
+    cv::GaussianBlur(light, light, {0, 0}, 40);
+    cv::multiply(print, light, page, 1.0 / 255);
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageColor));
+    const cv::Scalar lit = cv::mean(result(cv::Rect(20, 20, 60, 2000)));
+    const cv::Scalar shadowed = cv::mean(result(cv::Rect(result.cols - 80, 20, 60, 2000)));
+    EXPECT_LT(cv::norm(lit - shadowed, cv::NORM_INF), 8) << lit << shadowed;
+}
+
 // The rows of a table and boxes behind print are no shadows, neither gray nor in pale colours, and
 // stay under the rim of one.
 TEST(ShadowRemoval, KeepsTheGroundsOfPrint)
