@@ -1,5 +1,6 @@
 #include "capture/imaging/mapped_overhangs.h"
 
+#include "capture/imaging/held_down.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/steps.h"
 
@@ -51,20 +52,23 @@ cv::Mat KnownPart(cv::Size picture, const Sheet &sheet)
 } // namespace
 
 std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet &sheet,
-                                             const PageMap &map)
+                                             const cv::Mat &arms, const PageMap &map)
 {
     constexpr double certain = 0.6, leastCertain = 0.5, surelyDesk = 0.1;
     const double cell = map.CellSize();
     const double smallest = 0.7 * cell * cell;
-    // Of some papers the map only tells the end, and takes the rest for the sheet.
-    const PageMap::Papers papers = map.FindPapers(picture.size());
-    const cv::Mat either = cv::max(papers.sheet, papers.overEdge);
     const cv::Mat known = KnownPart(picture.size(), sheet);
     cv::Mat nearSheet;
     cv::dilate(known, nearSheet, Square(1.4 * cell));
-    const cv::Mat beyond = (either > certain) & ~nearSheet;
+    // Of some papers the map only tells the end, and takes the rest for the sheet.
+    cv::Mat either = map.AnyPaper(picture.size());
+    either.setTo(0, arms);
+    cv::Mat beyond = (either > certain) & ~nearSheet;
     if (cv::countNonZero(beyond) < smallest)
         return {};
+    // Hands can look like papers.
+    either.setTo(0, pagecam::FindHands(picture, map.Likeliness(picture.size())));
+    beyond &= either > certain;
 
     std::vector<cv::Point2f> overhangs;
     for (const std::vector<cv::Point> &outline :
@@ -74,7 +78,7 @@ std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet
             continue;
         cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);
         FillContour(region, outline, 255);
-        if (cv::countNonZero((papers.overEdge > leastCertain) & region) > 0)
+        if (cv::countNonZero((map.OverEdge(picture.size()) > leastCertain) & region) > 0)
             overhangs.insert(overhangs.end(), outline.begin(), outline.end());
     }
     return overhangs;

@@ -11,4 +11,4 @@
 // don't hold yet: those whose colours are too much like the desk's or the sheet's for
 // FindOverhangs. The picture (blue, green and red) should be small and free of writing.
 std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet &sheet,
-                                             const PageMap &map);
+                                             const cv::Mat &arms, const PageMap &map);

@@ -149,11 +149,37 @@ std::vector<Side> FindSides(const cv::Mat &smooth, const Corners &rough, float c
     return sides;
 }
 
+// How likely the places along a side, that far outside it, belong to the sheet.
+double LikelyBeyond(const cv::Mat &likeliness, const Side &side, float offset)
+{
+    constexpr int places = 40;
+    const cv::Rect frame({}, likeliness.size());
+    double sum = 0;
+    for (int i = 1; i < places; i++) {
+        const float share = static_cast<float>(i) / places;
+        const cv::Point at = side.from + (side.to - side.from) * share + side.outwards * offset;
+        if (frame.contains(at))
+            sum += likeliness.at<float>(at) / (places - 1);
+    }
+    return sum;
+}
+
+std::array<cv::Point2f, 4> CornersOf(const std::vector<Side> &sides)
+{
+    std::array<cv::Point2f, 4> corners;
+    for (size_t i = 0; i < 4; i++) {
+        const Side &before = sides[(i + 3) % 4];
+        corners[i] = Cross(before.from, before.to, sides[i].from, sides[i].to);
+    }
+    return corners;
+}
+
 } // namespace
 
-std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map)
+std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map,
+                                     double leastAgreement)
 {
-    constexpr double leastAgreement = 0.8;
+    leastAgreement = std::max(leastAgreement, 0.8);
     const Corners rough = FitToMap(map);
     if (map.Agreement(rough) < leastAgreement)
         return {};
@@ -161,11 +187,36 @@ std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map)
     if (sides.empty())
         return {};
     Sheet sheet;
-    for (size_t i = 0; i < 4; i++) {
-        const Side &before = sides[(i + 3) % 4];
-        sheet.corners[i] = Cross(before.from, before.to, sides[i].from, sides[i].to);
-    }
+    sheet.corners = CornersOf(sides);
     if (map.Agreement(sheet.corners) < leastAgreement)
         return {};
     return sheet;
+}
+
+void ExtendToMap(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
+{
+    constexpr double surely = 0.75, likely = 0.5;
+    constexpr double clear = 40; // gray levels: a mat below the sheet ends there
+    const float cell = map.CellSize(), near = 0.8f * cell, step = 0.25f * cell;
+    const float deepest = 2.5f * cell;
+    const cv::Mat likeliness = map.Likeliness(picture.size());
+    const cv::Point2f centre =
+        (sheet.corners[0] + sheet.corners[1] + sheet.corners[2] + sheet.corners[3]) / 4;
+    std::vector<Side> sides;
+    for (size_t i = 0; i < 4; i++) {
+        sides.emplace_back(sheet.corners[i], sheet.corners[(i + 1) % 4], centre);
+        if (LikelyBeyond(likeliness, sides[i], near) < surely)
+            continue;
+        float end = near;
+        while (end < deepest && LikelyBeyond(likeliness, sides[i], end) > likely)
+            end += step;
+        Side moved = sides[i];
+        moved.Move(end, end);
+        const double height = MoveToEdge(picture, moved, cell / 2);
+        if (height == 0)
+            moved.Move(step, step);
+        if (end < deepest && height < clear)
+            sides[i] = moved;
+    }
+    sheet.corners = CornersOf(sides);
 }

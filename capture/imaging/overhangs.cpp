@@ -23,6 +23,7 @@ constexpr double leastArea = 150;
 constexpr double narrowest = 0.12;    // paper, of the sheet's length: pens and rubbers are narrower
 constexpr double leastClear = 0.75;   // of a paper's outline
 constexpr double leastStraight = 0.7; // the rest are its corners
+constexpr double leastLikely = 0.2, veryLikely = 0.5; // that the map takes it for paper
 
 struct Stretch
 {
@@ -273,28 +274,33 @@ bool IsPaper(const cv::Mat &picture, const cv::Mat &nearSheet,
 
 } // namespace
 
-std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &sheet)
+Overhangs FindOverhangs(const cv::Mat &picture, const Sheet &sheet, const PageMap &map)
 {
+    Overhangs found;
+    found.arms = cv::Mat::zeros(picture.size(), CV_8U);
     const Rim rim(picture, sheet);
     const std::vector<Stretch> stretches = rim.FindCovered();
     if (stretches.empty())
-        return {};
+        return found;
     cv::Mat covered = cv::Mat::zeros(picture.size(), CV_8U), nearSheet;
     FillContour(covered, {sheet.corners.begin(), sheet.corners.end()}, 255);
     cv::dilate(covered, covered, cv::Mat::ones(3, 3, CV_8U));
     cv::dilate(covered, nearSheet, cv::Mat::ones(9, 9, CV_8U));
 
-    std::vector<cv::Point2f> overhangs;
+    const cv::Mat likeliness = map.AnyPaper(picture.size());
     for (const std::vector<cv::Point> &outline :
          OuterContours(Grow(picture, covered, rim, stretches), cv::CHAIN_APPROX_NONE)) {
-        if (cv::contourArea(outline) < leastArea ||
-            ReachesIn(nearSheet, outline, rim.LongestSide()) ||
-            !IsPaper(picture, nearSheet, outline))
+        if (cv::contourArea(outline) < leastArea)
             continue;
         cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);
         FillContour(region, outline, 255);
-        if (!IsColouredAsDesk(picture, nearSheet, region))
-            overhangs.insert(overhangs.end(), outline.begin(), outline.end());
+        const double likely = cv::mean(likeliness, region)[0];
+        const bool isPaper = likely >= leastLikely && IsPaper(picture, nearSheet, outline);
+        // Long papers run out of the picture too.
+        if (ReachesIn(nearSheet, outline, rim.LongestSide()) && !(isPaper && likely >= veryLikely))
+            found.arms |= region;
+        else if (isPaper && !IsColouredAsDesk(picture, nearSheet, region))
+            found.papers.insert(found.papers.end(), outline.begin(), outline.end());
     }
-    return overhangs;
+    return found;
 }

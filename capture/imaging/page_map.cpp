@@ -9,15 +9,12 @@
 #include <mutex>
 #include <vector>
 
-// The trained networks, as parts of the program.
-extern "C" const uchar trainedPageMap[], trainedPageMapEnd[], trainedOverhangs[],
-    trainedOverhangsEnd[];
+// The trained network, as a part of the program.
+extern "C" const uchar trainedPageMap[], trainedPageMapEnd[];
 __asm__(".pushsection .rodata\n"
-        ".global trainedPageMap, trainedPageMapEnd, trainedOverhangs, trainedOverhangsEnd\n"
-        "trainedPageMap: .incbin \"" TRAINED_NETWORKS "/page_map.onnx\"\n"
+        ".global trainedPageMap, trainedPageMapEnd\n"
+        "trainedPageMap: .incbin \"" TRAINED_PAGE_MAP "\"\n"
         "trainedPageMapEnd:\n"
-        "trainedOverhangs: .incbin \"" TRAINED_NETWORKS "/overhangs.onnx\"\n"
-        "trainedOverhangsEnd:\n"
         ".popsection\n");
 
 namespace
@@ -30,8 +27,6 @@ const cv::Size inputSize(192, 144);
 class TrainedNetwork
 {
 public:
-    TrainedNetwork(const uchar *begin, const uchar *end) : m_begin(begin), m_end(end) {}
-
     cv::Mat Run(const cv::Mat &input)
     {
         cv::dnn::Net network = Take();
@@ -53,17 +48,15 @@ private:
                 return network;
             }
         }
-        return cv::dnn::readNetFromONNX(reinterpret_cast<const char *>(m_begin),
-                                        static_cast<size_t>(m_end - m_begin));
+        return cv::dnn::readNetFromONNX(reinterpret_cast<const char *>(trainedPageMap),
+                                        static_cast<size_t>(trainedPageMapEnd - trainedPageMap));
     }
 
-    const uchar *const m_begin, *const m_end;
     std::mutex m_mutex;
     std::vector<cv::dnn::Net> m_idle;
 };
 
-TrainedNetwork pageMap(trainedPageMap, trainedPageMapEnd);
-TrainedNetwork overhangs(trainedOverhangs, trainedOverhangsEnd);
+TrainedNetwork pageMap;
 
 // How likely each cell is what a plane of the answer stands for.
 cv::Mat LikelinessIn(cv::Mat &told, int plane, bool isUpright)
@@ -78,22 +71,32 @@ cv::Mat LikelinessIn(cv::Mat &told, int plane, bool isUpright)
     return likeliness;
 }
 
+cv::Mat Resized(const cv::Mat &likeliness, cv::Size size)
+{
+    cv::Mat resized;
+    cv::resize(likeliness, resized, size, 0, 0, cv::INTER_LINEAR);
+    return resized;
+}
+
 } // namespace
 
-PageMap::PageMap(const cv::Mat &picture) : m_isUpright(picture.rows > picture.cols)
+PageMap::PageMap(const cv::Mat &picture)
 {
+    const bool isUpright = picture.rows > picture.cols;
     // It was trained on pictures that lie across.
     const double scale = 3.0 * inputSize.width / std::max(picture.cols, picture.rows);
     cv::Mat small = scale < 1 ? Shrink(picture, scale) : picture; // much faster in two steps
-    cv::resize(small, small, m_isUpright ? cv::Size(inputSize.height, inputSize.width) : inputSize,
-               0, 0, cv::INTER_AREA);
-    if (m_isUpright)
+    cv::resize(small, small, isUpright ? cv::Size(inputSize.height, inputSize.width) : inputSize, 0,
+               0, cv::INTER_AREA);
+    if (isUpright)
         cv::transpose(small, small);
     if (small.channels() == 1)
         cv::cvtColor(small, small, cv::COLOR_GRAY2BGR);
-    m_input = cv::dnn::blobFromImage(small, 1 / 255.0, inputSize, cv::Scalar::all(127.5));
-    cv::Mat told = pageMap.Run(m_input);
-    m_likeliness = LikelinessIn(told, 0, m_isUpright);
+    const cv::Mat input =
+        cv::dnn::blobFromImage(small, 1 / 255.0, inputSize, cv::Scalar::all(127.5));
+    cv::Mat told = pageMap.Run(input);
+    m_likeliness = LikelinessIn(told, 0, isUpright);
+    m_overEdge = LikelinessIn(told, 1, isUpright);
     m_cell = {static_cast<double>(picture.cols) / m_likeliness.cols,
               static_cast<double>(picture.rows) / m_likeliness.rows};
     cv::Mat sums;
@@ -134,18 +137,17 @@ std::vector<cv::Point2f> PageMap::Region() const
 
 cv::Mat PageMap::Likeliness(cv::Size size) const
 {
-    cv::Mat likeliness;
-    cv::resize(m_likeliness, likeliness, size, 0, 0, cv::INTER_LINEAR);
-    return likeliness;
+    return Resized(m_likeliness, size);
 }
 
-PageMap::Papers PageMap::FindPapers(cv::Size size) const
+cv::Mat PageMap::OverEdge(cv::Size size) const
 {
-    cv::Mat told = overhangs.Run(m_input);
-    Papers papers;
-    cv::resize(LikelinessIn(told, 0, m_isUpright), papers.sheet, size, 0, 0, cv::INTER_LINEAR);
-    cv::resize(LikelinessIn(told, 1, m_isUpright), papers.overEdge, size, 0, 0, cv::INTER_LINEAR);
-    return papers;
+    return Resized(m_overEdge, size);
+}
+
+cv::Mat PageMap::AnyPaper(cv::Size size) const
+{
+    return cv::max(Likeliness(size), OverEdge(size));
 }
 
 double PageMap::SumBefore(int row, double x) const
@@ -166,6 +168,13 @@ double PageMap::Agreement(const std::array<cv::Point2f, 4> &corners) const
 double PageMap::Enclosed(const std::array<cv::Point2f, 4> &corners) const
 {
     return Inside(corners).sheet / std::max(1e-9, m_total);
+}
+
+double PageMap::Around(const std::array<cv::Point2f, 4> &corners) const
+{
+    const Part inside = Inside(corners);
+    const double area = static_cast<double>(m_likeliness.total()) - inside.area;
+    return (m_total - inside.sheet) / std::max(1.0, area);
 }
 
 PageMap::Part PageMap::Inside(const std::array<cv::Point2f, 4> &corners) const

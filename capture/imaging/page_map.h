@@ -6,9 +6,9 @@
 #include <array>
 #include <vector>
 
-// Roughly where in a photograph the sheet lies that is meant: a small trained network tells it from
-// the desk and from all that lies about, whatever is printed on it. It knows nothing of exact
-// edges.
+// Roughly where in a photograph the sheet lies that is meant, and smaller papers over its edge: a
+// small trained network tells them from the desk and from all that lies about, whatever is printed
+// on them. It knows nothing of exact edges.
 class PageMap
 {
 public:
@@ -22,18 +22,16 @@ public:
     double Agreement(const std::array<cv::Point2f, 4> &corners) const;
     // How much of the sheet lies in such an outline, whatever else does.
     double Enclosed(const std::array<cv::Point2f, 4> &corners) const;
+    // How likely, on average, what lies around such an outline belongs to the sheet too.
+    double Around(const std::array<cv::Point2f, 4> &corners) const;
     double Share() const;                    // of the picture, by the sheet
     std::vector<cv::Point2f> Region() const; // the outline of the sheet, roughly
     float CellSize() const { return static_cast<float>(std::max(m_cell.x, m_cell.y)); }
     // How likely each place belongs to the sheet, from 0 to 1: a picture of any size.
     cv::Mat Likeliness(cv::Size size) const;
-    // The same as another network tells it, which knows the smaller papers over the sheet's edge
-    // too. It takes a few milliseconds.
-    struct Papers
-    {
-        cv::Mat sheet, overEdge;
-    };
-    Papers FindPapers(cv::Size size) const;
+    // The same for papers that lie over the sheet's edge, and for either.
+    cv::Mat OverEdge(cv::Size size) const;
+    cv::Mat AnyPaper(cv::Size size) const;
 
 private:
     struct Part
@@ -44,9 +42,8 @@ private:
     double SumBefore(int row, double x) const;
 
     cv::Mat m_likeliness; // of each cell to belong to the sheet
-    cv::Mat m_sums;       // of each row up to each column
+    cv::Mat m_overEdge;   // to belong to a paper over its edge
+    cv::Mat m_sums;       // of the sheet, in each row up to each column
     cv::Point2d m_cell;   // its size, in the picture's pixels
     double m_total = 0;
-    cv::Mat m_input; // what the networks see
-    bool m_isUpright;
 };

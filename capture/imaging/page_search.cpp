@@ -39,11 +39,16 @@ bool IsNear(const cv::RotatedRect &candidate, const cv::RotatedRect &base)
     return Pt2PtDistance(candidate.center, base.center) <= base.size.width + base.size.height;
 }
 
-double Agreement(const PageMap &map, const cv::RotatedRect &page)
+std::array<cv::Point2f, 4> Corners(const cv::RotatedRect &page)
 {
     std::array<cv::Point2f, 4> corners;
     page.points(corners.data());
-    return map.Agreement(corners);
+    return corners;
+}
+
+double Agreement(const PageMap &map, const cv::RotatedRect &page)
+{
+    return map.Agreement(Corners(page));
 }
 
 std::vector<cv::RotatedRect> FindStraightPages(const cv::Mat &source,
@@ -90,18 +95,22 @@ int SidesSeen(const std::vector<cv::Point> &page, cv::Size photograph)
 bool ArePrinted(const cv::Mat &source, const std::vector<cv::RotatedRect> &pages,
                 const PageMap &map, const SearchSettings &settings)
 {
-    constexpr double certain = 0.85; // print and cloths can look alike
+    constexpr double certain = 0.85, likely = 0.7; // print and cloths can look alike
     constexpr double onFullPage = 0.8, mostOnPaper = 0.1, mostOnDesk = 0.01;
-    constexpr double deepestBand = 0.25; // of the photograph
+    constexpr double deepestBand = 0.25, thinStrip = 0.1; // of the photograph
     std::vector<cv::Point> outline = GetRotatedRectCorners(pages.front());
+    const int sides = SidesSeen(outline, source.size());
+    const double agreement = Agreement(map, pages.front());
+    const bool isDeskAround = map.Around(Corners(pages.front())) < 0.02;
+    if (sides == 4 && isDeskAround && agreement >= likely)
+        return false; // patterns on cloths can look like writing
     const double writing = WritingAround(source, pages);
-    const bool isCertain = Agreement(map, pages.front()) >= certain;
     if (ShowsCorner(outline, source.size()))
-        return writing > (isCertain ? onFullPage : mostOnPaper);
-    if (SidesSeen(outline, source.size()) > 1)
-        return writing > onFullPage || !isCertain;
-    if (writing > mostOnDesk ||
-        cv::contourArea(outline) > (1 - deepestBand) * static_cast<double>(source.total()))
+        return writing > (agreement >= certain ? onFullPage : mostOnPaper);
+    if (sides > 1)
+        return writing > onFullPage || agreement < certain;
+    const double beyond = 1 - cv::contourArea(outline) / static_cast<double>(source.total());
+    if (writing > mostOnDesk || beyond < (isDeskAround ? thinStrip : deepestBand))
         return true;
     for (cv::Point &corner : outline)
         corner = ShrinkPoint(corner, settings.scale);

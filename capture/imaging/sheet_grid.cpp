@@ -177,25 +177,30 @@ SheetGrid::SheetGrid(const std::vector<StraightLine> &lines, double direction, c
     m_along.JudgeSides();
 }
 
-void SheetGrid::FindWhole(const std::vector<Sheet> &known, SheetCandidate &best) const
+void SheetGrid::ForEachWhole(const std::function<void(const Four &)> &judge) const
 {
     const size_t across = m_across.lines.size() - m_across.outside.size();
     const size_t along = m_along.lines.size() - m_along.outside.size();
-    Four sides{};
-    bool isBetter = false;
     for (size_t a = 0; a < across; a++)
         for (size_t b = a + 1; b < across; b++)
             for (size_t c = 0; c < along; c++)
-                for (size_t d = c + 1; d < along; d++) {
-                    const Four four{a, b, c, d};
-                    const double score = ScoreOf(four);
-                    if (score > best.score && HasOwnSurface(four) &&
-                        (known.empty() || LiesBeside(known, four))) {
-                        best.score = score;
-                        sides = four;
-                        isBetter = true;
-                    }
-                }
+                for (size_t d = c + 1; d < along; d++)
+                    judge({a, b, c, d});
+}
+
+void SheetGrid::FindWhole(const std::vector<Sheet> &known, SheetCandidate &best) const
+{
+    Four sides{};
+    bool isBetter = false;
+    ForEachWhole([&](const Four &four) {
+        const double score = ScoreOf(four);
+        if (score > best.score && HasOwnSurface(four) &&
+            (known.empty() || LiesBeside(known, four))) {
+            best.score = score;
+            sides = four;
+            isBetter = true;
+        }
+    });
     if (isBetter) {
         sides = WithFrame(sides);
         best = {best.score, IsClear(sides, leastContrast), SheetBetween(sides)};
@@ -272,6 +277,16 @@ double SheetGrid::ScoreOf(const Four &four) const
             return -1;
     }
     return seen >= leastSeen * length ? score : -1;
+}
+
+void SheetGrid::FindClear(const std::function<bool(const Sheet &)> &isMeant,
+                          SheetCandidate &best) const
+{
+    ForEachWhole([&](const Four &four) {
+        const double score = ScoreOf(four);
+        if (score > best.score && IsClear(four, faintest) && isMeant(SheetBetween(four)))
+            best = {score, true, SheetBetween(four)};
+    });
 }
 
 void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const

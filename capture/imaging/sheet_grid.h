@@ -7,6 +7,7 @@
 #include <opencv2/core.hpp>
 
 #include <array>
+#include <functional>
 #include <vector>
 
 struct SheetCandidate
@@ -26,6 +27,8 @@ public:
     // picture, beside the known ones; the second one that runs out of it over one edge.
     void FindWhole(const std::vector<Sheet> &known, SheetCandidate &best) const;
     void FindCutOff(SheetCandidate &best) const;
+    // One that is clear all around, and is what is meant.
+    void FindClear(const std::function<bool(const Sheet &)> &isMeant, SheetCandidate &best) const;
     // One that lies where the map tells it, and may run out of the picture over any edges.
     void FindMapped(const PageMap &map, SheetCandidate &best) const;
 
@@ -63,6 +66,8 @@ private:
     // The numbers of two lines across the direction and of two along it.
     using Four = std::array<size_t, 4>;
 
+    // Those that lie in the picture.
+    void ForEachWhole(const std::function<void(const Four &)> &judge) const;
     static Side JudgeSide(const StraightLine &line, double from, double to);
     Four WithFrame(const Four &inner) const;
     double ScoreOf(const Four &four) const;

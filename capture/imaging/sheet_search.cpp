@@ -1,6 +1,7 @@
 #include "capture/imaging/sheet_search.h"
 
 #include "capture/imaging/desk_colours.h"
+#include "capture/imaging/laid_on_mat.h"
 #include "capture/imaging/line_finder.h"
 #include "capture/imaging/mapped_overhangs.h"
 #include "capture/imaging/mapped_sheet.h"
@@ -23,6 +24,8 @@ constexpr size_t mostLines = 90;
 constexpr size_t mostDirections = 4;
 constexpr size_t mostSheets = 4;
 constexpr double skew = 7; // degrees, of sides that a camera sees aslant
+constexpr double leastGain =
+    0.03; // in agreement with the map, for which one sheet takes another's place
 
 double TurnBetween(double a, double b, double period)
 {
@@ -148,10 +151,10 @@ double NeededGain(const SheetCandidate &candidate, cv::Size picture)
 // more of what belongs to it, and nothing else.
 bool LeavesOut(const PageMap &map, const Sheet &sheet, const Sheet &other)
 {
-    constexpr double certain = 0.93, part = 0.03;
+    constexpr double certain = 0.93;
     const double agreement = map.Agreement(other.corners);
-    return agreement > certain && agreement > map.Agreement(sheet.corners) + part &&
-           map.Enclosed(other.corners) > map.Enclosed(sheet.corners) + part;
+    return agreement > certain && agreement > map.Agreement(sheet.corners) + leastGain &&
+           map.Enclosed(other.corners) > map.Enclosed(sheet.corners) + leastGain;
 }
 
 // Moves the corners to where the edges between them cross.
@@ -194,6 +197,19 @@ std::vector<Sheet> WithOthers(const std::vector<SheetGrid> &grids, SheetCandidat
     return sheets;
 }
 
+void TakeOffMat(const std::vector<SheetGrid> &grids, const LineFinder &finder, cv::Size picture,
+                const PageMap &map, Sheet &sheet)
+{
+    SheetCandidate laidOn;
+    for (const SheetGrid &grid : grids)
+        grid.FindClear([&](const Sheet &other) { return LiesOnMat(other, sheet, picture, map); },
+                       laidOn);
+    if (laidOn.score <= 0)
+        return;
+    sheet = laidOn.sheet;
+    Refine(sheet, finder);
+}
+
 // Adds what the sheet's clearest edges leave out: printed frames and bands, and papers over it.
 void Complete(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
 {
@@ -202,8 +218,11 @@ void Complete(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
     ExtendBeyondPrint(picture, extended);
     if (map.Agreement(extended.corners) > map.Agreement(sheet.corners) - roughness)
         sheet = extended;
-    sheet.overhangs = FindOverhangs(picture, sheet);
-    const std::vector<cv::Point2f> mapped = FindMappedOverhangs(picture, sheet, map);
+    ExtendToMap(picture, map, sheet);
+    const Overhangs overhangs = FindOverhangs(picture, sheet, map);
+    sheet.overhangs = overhangs.papers;
+    const std::vector<cv::Point2f> mapped =
+        FindMappedOverhangs(picture, sheet, overhangs.arms, map);
     sheet.overhangs.insert(sheet.overhangs.end(), mapped.begin(), mapped.end());
 }
 
@@ -226,13 +245,15 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
         EndBeforeBorder(clean, sheet);
         Refine(sheet, finder);
     }
-    if (const std::optional<Sheet> mapped = FindMappedSheet(clean, map))
+    const double agreement = sheets.empty() ? 0 : map.Agreement(sheets.front().corners);
+    if (const std::optional<Sheet> mapped = FindMappedSheet(clean, map, agreement + leastGain))
         if (sheets.empty() ||
-            map.Agreement(mapped->corners) >
-                map.Agreement(sheets.front().corners) + NeededGain(best, picture.size()) ||
+            map.Agreement(mapped->corners) > agreement + NeededGain(best, picture.size()) ||
             LeavesOut(map, sheets.front(), *mapped))
             sheets = {*mapped};
-    if (!sheets.empty())
+    if (!sheets.empty()) {
+        TakeOffMat(grids, finder, picture.size(), map, sheets.front());
         Complete(clean, map, sheets.front());
+    }
     return sheets;
 }

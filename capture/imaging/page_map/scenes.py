@@ -460,6 +460,19 @@ def motifs(dice, ground, size):
     return cv2.warpAffine(np.float32(cloth), turn, (width, height), borderMode=cv2.BORDER_REFLECT)
 
 
+def corner_marks(dice, mat):
+    """Where sheets of usual sizes belong, as angles or whole frames."""
+    height, width = mat.shape[:2]
+    colour = dice.colour((0, 0.5), (0.5, 1)).tolist()
+    for _ in range(dice.whole(0, 3)):
+        top, left = int(height * dice.between(0.02, 0.3)), int(width * dice.between(0.02, 0.3))
+        arm = dice.whole(6, 30) if dice.chance(0.7) else width
+        for y, down in ((top, 1), (height - 1 - top, -1)):
+            for x, right in ((left, 1), (width - 1 - left, -1)):
+                cv2.line(mat, (x, y), (x + right * min(arm, width // 2 - left), y), colour, 1, cv2.LINE_AA)
+                cv2.line(mat, (x, y), (x, y + down * min(arm, height // 2 - top)), colour, 1, cv2.LINE_AA)
+
+
 def newspaper(dice, height, width):
     """Columns of small print below headlines, and pictures among them."""
     page = np.ones((height, width, 3), np.float32) * paper(dice) * dice.between(0.8, 1)
@@ -628,12 +641,18 @@ class Scene:
         return cover
 
     def put_below(self, quad, is_book):
-        """What is somewhat larger than the sheet on it: a book's cover and its other leaves, a
-        clipboard, a folder, a mat."""
+        """What is larger than the sheet on it: a book's cover and its other leaves, a clipboard, a
+        folder, a mat with marks where a sheet belongs."""
         dice, size = self.dice, (250, 250)
         plain = np.ones((*size, 3), np.float32) * dice.colour((0, 0.9), dice.one_of([(0.03, 0.3), (0.1, 0.95)]))
+        plain *= (1 + dice.between(0, 0.15) * dice.clouds(*size, dice.between(2, 60)))[..., None]
         centre = quad.mean(0)
         grown = lambda least, most: centre + (quad - centre) * dice.rng.uniform(least, most, 2) + dice.rng.normal(0, 2, 2)
+        if not is_book and dice.chance(0.6):
+            corner_marks(dice, plain)
+            far = (quad[2] - quad[0]) * dice.rng.uniform(-0.4, 0.4, 2)
+            self.put(plain, shape(dice, *size, dice.one_of([0, 0.04])), np.float32(grown(1.5, 3.5) + far))
+            return
         self.put(plain, shape(dice, *size), np.float32(grown(1.01, 1.1 if is_book else 1.7)))
         if is_book:
             leaves = np.ones((*size, 3), np.float32) * dice.between(0.6, 0.95) * (1 - 0.25 * dice.rng.random(250))[None, :, None]
@@ -687,17 +706,19 @@ class Scene:
 
     def hand(self, tip, inwards):
         dice = self.dice
-        skin = np.float32(dice.one_of([(0.59, 0.7, 0.88), (0.47, 0.6, 0.8), (0.3, 0.42, 0.63), (0.19, 0.27, 0.41), (0.68, 0.77, 0.92)]))
+        tones = np.float32([(0.59, 0.7, 0.88), (0.47, 0.6, 0.8), (0.3, 0.42, 0.63), (0.19, 0.27, 0.41), (0.68, 0.77, 0.92), (0.62, 0.66, 0.9)])
+        skin = mix(dice.one_of(tones), dice.one_of(tones), np.float32(dice.between(0, 1))) * dice.rng.uniform(0.93, 1.07, 3).astype(np.float32)
         size, angle = dice.between(0.8, 1.9), inwards + dice.between(-0.6, 0.6)
         direction = np.float32([math.cos(angle), math.sin(angle)])
         palm = tip - direction * 62 * size
         cover, colours = self.stick(palm, angle + math.pi, 500, 30 * size, skin)
         sleeve = self.stick(palm - direction * dice.between(30, 90), angle + math.pi, 500, 42 * size, dice.colour((0, 0.7), (0.05, 0.95)))
+        apart = dice.between(0.06, 0.3)
         for finger in range(4):
-            spread = angle + (finger - 1.5) * dice.between(0.08, 0.2)
+            spread = angle + (finger - 1.5) * (apart + dice.between(-0.04, 0.04))
             cover = np.maximum(cover, self.stick(palm, spread, dice.between(48, 64) * size, 9 * size, skin)[0])
         cover = np.maximum(cover, self.stick(palm, angle + dice.one_of([-0.8, 0.8]), 42 * size, 11 * size, skin)[0])
-        colours *= (1 - 0.35 * (1 - cv2.GaussianBlur(cover, (0, 0), 3)))[..., None]
+        colours *= (1 - dice.between(0.1, 0.6) * (1 - cv2.GaussianBlur(cover, (0, 0), dice.between(1.5, 8))))[..., None]
         self.lay(cover, colours, dice.between(3, 10))
         if dice.chance(0.7):
             self.lay(*sleeve, dice.between(3, 10))
@@ -780,7 +801,7 @@ def draw(seed):
         if dice.chance(0.5 if scene.is_drawn else 0.01):
             printed[:] = paper(dice)
         quad = place(dice, scene, printed.shape[1] / printed.shape[0])
-        if dice.chance(0.5 if is_book else 0.1):
+        if dice.chance(0.5 if is_book else 0.28):
             scene.put_below(quad, is_book)
         area = cv2.contourArea(np.float32(quad))
         others = []
@@ -805,7 +826,7 @@ def draw(seed):
                 scene.lay_over(quad, area)
         for _ in range(dice.one_of([0, 0, 0, 0, 1, 2])):
             scene.thing(np.float32([dice.between(0, WIDTH), dice.between(0, HEIGHT)]))
-        for _ in range(dice.one_of([0] * 8 + [1, 1, 2])):
+        for _ in range(dice.one_of([0, 0, 0, 0, 1, 1, 2])):
             at = dice.whole(0, 3)
             edge = quad[at] + (quad[(at + 1) % 4] - quad[at]) * dice.between(0.1, 0.9)
             towards = quad.mean(0) - edge

@@ -1,7 +1,6 @@
 #!/usr/bin/python3
 """Trains a network that tells where a sheet lies in a photograph, and where smaller papers lie over
-its edge (see ../page_map.h). So came overhangs.onnx. page_map.onnx is older and tells the sheet
-alone, somewhat better: a network that beats it there too can take the place of both.
+its edge (see ../page_map.h).
 
 train.py MINUTES NETWORK.ONNX [SCENES] [PHOTOGRAPH...]
 
@@ -9,7 +8,9 @@ Needs Debian's python3-torch, python3-onnx and python3-opencv. Learns from scene
 itself (see scenes.py); photographs of anything are printed on their sheets, those in a folder named
 "desks" lie below them: wood, cloth, stone. SCENES is a folder that photograph-scenes has filled:
 how well the network does there is told now and then. It goes on from page_map.pt or else from
-NETWORK.ONNX, where there is one. Those in use took more than four hours on four busy cores.
+NETWORK.ONNX, where there is one. The one in use took more than six hours on four busy cores, and
+learned from 50,000 photographs as well that another program drew, which isn't kept: rather go on
+from it than begin anew.
 """
 import glob
 import multiprocessing
@@ -67,8 +68,7 @@ def resume(net, path, pictures):
     weights = {part.name: torch.from_numpy(onnx.numpy_helper.to_array(part).copy()) for part in onnx.load(path).graph.initializer}
     for name, part in net.state_dict().items():
         if name in weights:
-            known = weights.pop(name)
-            part[:len(known)] = known  # page_map.onnx tells the sheet only
+            part[:] = weights.pop(name)
     joined = iter(weights.values())
 
     def normalise(layer, inputs):

@@ -68,8 +68,7 @@ public slots:
 
     // Returns when a camera that was started, or told another size, has sent its first frame since,
     // or none in all the time that it may need; at once for one that runs, and a little later for
-    // one that has stalled. Nobody can click
-    // meanwhile, but all else goes on.
+    // one that has stalled. Nobody can click meanwhile, but all else goes on.
     void WaitForCamera();
     // The camera sends no new frames: what it showed last is not to be captured.
     bool HasStalled();
