@@ -5,7 +5,8 @@
 namespace pagecam
 {
 
-// Where hands hold the book down: 255 there, else 0. None on a desk that is coloured like skin.
+// Where hands hold a book or a sheet down: 255 there, else 0. None on a desk that is coloured like
+// skin.
 cv::Mat FindHands(const cv::Mat &small, const cv::Mat &mapped);
 
 // The picture as if what is masked weren't there: the colours around it run on into it.

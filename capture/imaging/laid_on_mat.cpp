@@ -44,8 +44,8 @@ double TurnOn(const Corners &mat, const Corners &sheet)
 bool LiesOnMat(const Sheet &sheet, const Sheet &mat, cv::Size picture, const PageMap &map)
 {
     constexpr double leastShare = 0.15, mostShare = 0.92; // of the mat
-    constexpr double leastTurn = 0.5;
-    constexpr double likelySheet = 0.65;
+    constexpr double leastTurn = 0.5;                     // degrees
+    constexpr double likelySheet = 0.65; // around a picture on a cover, the map tells 0.7 and more
     const double inner = cv::contourArea(sheet.corners), outer = cv::contourArea(mat.corners);
     if (inner < leastShare * outer || inner > mostShare * outer ||
         !LiesWithin(sheet.corners, mat.corners) || TurnOn(mat.corners, sheet.corners) < leastTurn)

@@ -60,6 +60,7 @@ std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet
     const cv::Mat known = KnownPart(picture.size(), sheet);
     cv::Mat nearSheet;
     cv::dilate(known, nearSheet, Square(1.4 * cell));
+    const cv::Mat overEdge = map.OverEdge(picture.size());
     // Of some papers the map only tells the end, and takes the rest for the sheet.
     cv::Mat either = map.AnyPaper(picture.size());
     either.setTo(0, arms);
@@ -78,7 +79,7 @@ std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet
             continue;
         cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);
         FillContour(region, outline, 255);
-        if (cv::countNonZero((map.OverEdge(picture.size()) > leastCertain) & region) > 0)
+        if (cv::countNonZero((overEdge > leastCertain) & region) > 0)
             overhangs.insert(overhangs.end(), outline.begin(), outline.end());
     }
     return overhangs;

@@ -9,6 +9,7 @@
 
 // The rough outlines of papers over the sheet's edge that the map knows and the sheet's overhangs
 // don't hold yet: those whose colours are too much like the desk's or the sheet's for
-// FindOverhangs. The picture (blue, green and red) should be small and free of writing.
+// FindOverhangs, which also tells where arms reach in. The picture (blue, green and red) should be
+// small and free of writing.
 std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet &sheet,
                                              const cv::Mat &arms, const PageMap &map);

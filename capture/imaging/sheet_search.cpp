@@ -24,8 +24,8 @@ constexpr size_t mostLines = 90;
 constexpr size_t mostDirections = 4;
 constexpr size_t mostSheets = 4;
 constexpr double skew = 7; // degrees, of sides that a camera sees aslant
-constexpr double leastGain =
-    0.03; // in agreement with the map, for which one sheet takes another's place
+// By how much one sheet must agree better with the map to take another's place.
+constexpr double leastGain = 0.03;
 
 double TurnBetween(double a, double b, double period)
 {
@@ -197,6 +197,7 @@ std::vector<Sheet> WithOthers(const std::vector<SheetGrid> &grids, SheetCandidat
     return sheets;
 }
 
+// What was found may be the mat below the sheet.
 void TakeOffMat(const std::vector<SheetGrid> &grids, const LineFinder &finder, cv::Size picture,
                 const PageMap &map, Sheet &sheet)
 {

@@ -8,8 +8,8 @@
 // when it can't be read.
 cv::Mat ReadColorPicture(const QString &path);
 
-// Only a part of the picture is left, after a stick was pulled out, say. Readers of these files show
-// that part, and gray or black in place of the rest.
+// Only a part of the picture is left, after a stick was pulled out, say. Readers of these files
+// show that part, and gray or black in place of the rest.
 bool IsCutOff(const QString &path);
 
 // Empty when the picture can't be encoded.

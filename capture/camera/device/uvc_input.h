@@ -106,5 +106,5 @@ private:
     VIDEOINFO video_info;
     std::atomic<bool> stopRequested{true};
     size_t oldFrames = 0; // in a row; grab thread only
-    int stopEvent = -1; // wakes the grab thread for Stop
+    int stopEvent = -1;   // wakes the grab thread for Stop
 };
