@@ -37,7 +37,7 @@ public:
     void waitThreadDone();
 
 protected:
-    // With more than one, procMessage serves as many clients at once, but none of them twice.
+    // With more than one, procMessage runs for as many clients at once, but only once for each.
     virtual int messageThreads() const { return 1; }
     virtual void onOpen(connection_hdl hdl);
     virtual void onClose(connection_hdl hdl);
