@@ -20,14 +20,20 @@
 
 void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
 {
+    if (TakeRule(jsRule))
+        EndCaptureRun();
+}
+
+// False when the rule makes no sense: the one before stays.
+bool VidorraQTMainWindow::TakeRule(const QJsonObject &jsRule)
+{
     CaptureOrder order(jsRule);
     int &cutType = order.rule.cutType;
     const WayToCut *way = FindWayToCut(cutType);
     if (!way)
-        return;
+        return false;
     if (way->isForBooks && g_bNoBookFlatten)
         cutType = CUT_NONE;
-    EndCaptureRun();
 
     order.press.settings = m_config.Settings();
     m_jsCurrentRule = order.ToJson();
@@ -35,6 +41,18 @@ void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
     m_pFunctions->setVisible(order.rule.device == 0);
     ApplyRuleToPreview();
     CheckCardMergeMode();
+    return true;
+}
+
+// As its button holds it now. A run goes on with it, and so does a card of which one side is there.
+void VidorraQTMainWindow::TakeRuleAfresh(CButtonsBox &box, int iButton)
+{
+    QJsonObject rule;
+    const int cardRun = m_cards->GetRun();
+    if (!box.SetButtonChecked(iButton, true) || !box.GetButtonDataById(iButton, rule))
+        box.ClickButtonById(0); // the default settings have fewer
+    else if (TakeRule(rule))
+        m_cards->ContinueRun(cardRun);
 }
 
 void VidorraQTMainWindow::ApplyRuleToPreview()
@@ -166,17 +184,11 @@ bool VidorraQTMainWindow::CaptureImage(QJsonObject jsRule, bool bFromFile, Shot 
     return m_captures->Add(shot.frame, order, m_cards->GetRun());
 }
 
-void VidorraQTMainWindow::on_savePathMissing(QString strFolder)
+// Who lays down page after page doesn't look at the list.
+void VidorraQTMainWindow::on_captureTrouble(QString strNews)
 {
     EndCaptureRun(); // or the next shot complains again
-    TellLostPages(this, tr("error"), tr("Can not make path:%1.").arg(strFolder));
-}
-
-// Who lays down page after page doesn't look at the list.
-void VidorraQTMainWindow::on_captureNotSaved(QString strWhy)
-{
-    EndCaptureRun();
-    TellLostPages(this, tr("error"), strWhy);
+    TellLostPages(this, tr("error"), strNews);
 }
 
 void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsData)

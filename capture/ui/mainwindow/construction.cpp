@@ -85,8 +85,7 @@ void VidorraQTMainWindow::StartWork()
 void VidorraQTMainWindow::ConnectWork()
 {
     using Window = VidorraQTMainWindow;
-    connect(m_captures.get(), &Captures::FolderMissing, this, &Window::on_savePathMissing);
-    connect(m_captures.get(), &Captures::NotSaved, this, &Window::on_captureNotSaved);
+    connect(m_captures.get(), &Captures::Trouble, this, &Window::on_captureTrouble);
     connect(m_captures.get(), &Captures::Merged, this, &Window::on_mergedImageFinish);
     connect(m_captures.get(), &Captures::Merging, this,
             [this](const QString &text) { RefreshOCRMergeTooltip(text.isEmpty(), text, false); });

@@ -333,8 +333,8 @@ TEST_F(MainWindow, TellsWhatWasLostUntilTheOperatorLooks)
     QDialog settings;
     settings.open();
     window->on_mergedImageFinish(false, {});
-    window->on_captureNotSaved("full");
-    window->on_captureNotSaved("full");
+    window->on_captureTrouble("full");
+    window->on_captureTrouble("full");
     settings.close();
 
     QTimer presses;
