@@ -196,8 +196,9 @@ TEST(Capture, KeepsAPageThatItsFolderCannotTakeAmongTheOthers)
     const QString missing = "Can not make path:/dev/null/pages.";
     const QJsonObject rules = CaptureRule("/dev/null/pages");
     g_strRootImageDir = QString::fromStdString(folder.Path());
-    EXPECT_EQ(runner.Capture(Frame(), rules).listPictures.value(0).strFile,
-              g_strRootImageDir + "/Page.jpg");
+    const QString saved = runner.Capture(Frame(), rules).listPictures.value(0).strFile;
+    EXPECT_EQ(QFileInfo(saved).path().toStdString(), folder.Path());
+    EXPECT_TRUE(QFile::exists(saved));
     ASSERT_TRUE(QTest::qWaitFor([&] { return news.size() == 1; }, 20000));
     EXPECT_TRUE(news[0].startsWith(missing) && news[0].contains(g_strRootImageDir)) << news[0].toStdString();
 
