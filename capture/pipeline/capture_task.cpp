@@ -312,9 +312,8 @@ bool CaptureTask::SaveElsewhere(size_t index, Draft &draft)
     const QString why = m_failure;
     const QString wanted = std::exchange(m_order.rule.folder, g_strRootImageDir);
     if (SaveAnew(index, draft)) {
-        m_report.trouble(
-            WithReason(why, tr("%1 can't take the page. It was saved in %2 instead.")
-                                .arg(wanted, m_order.rule.folder)));
+        m_report.trouble(WithReason(
+            why, tr("The page was saved in %1 instead.").arg(m_order.rule.folder)));
         return true;
     }
     m_order.rule.folder = wanted;

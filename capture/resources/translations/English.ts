@@ -550,8 +550,8 @@ Some of them take effect when the application is restarted.</translation>
         <translation>The picture can&apos;t be made</translation>
     </message>
     <message>
-        <source>%1 can&apos;t take the page. It was saved in %2 instead.</source>
-        <translation>%1 can&apos;t take the page. It was saved in %2 instead.</translation>
+        <source>The page was saved in %1 instead.</source>
+        <translation>The page was saved in %1 instead.</translation>
     </message>
     <message>
         <source>The codes of %1 can&apos;t be saved in a file.</source>

@@ -550,8 +550,8 @@ Some configures will take effect after you restart the application.</source>
         <translation>產生失敗</translation>
     </message>
     <message>
-        <source>%1 can&apos;t take the page. It was saved in %2 instead.</source>
-        <translation>%1 無法儲存頁面，已改存到 %2。</translation>
+        <source>The page was saved in %1 instead.</source>
+        <translation>頁面已改存到 %1。</translation>
     </message>
     <message>
         <source>The codes of %1 can&apos;t be saved in a file.</source>

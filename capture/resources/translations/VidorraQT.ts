@@ -550,8 +550,8 @@ Some configures will take effect after you restart the application.</source>
         <translation>生成失败</translation>
     </message>
     <message>
-        <source>%1 can&apos;t take the page. It was saved in %2 instead.</source>
-        <translation>%1 无法保存页面，已改存到 %2。</translation>
+        <source>The page was saved in %1 instead.</source>
+        <translation>页面已改存到 %1。</translation>
     </message>
     <message>
         <source>The codes of %1 can&apos;t be saved in a file.</source>
