@@ -312,8 +312,8 @@ bool CaptureTask::SaveElsewhere(size_t index, Draft &draft)
     const QString why = m_failure;
     const QString wanted = std::exchange(m_order.rule.folder, g_strRootImageDir);
     if (SaveAnew(index, draft)) {
-        m_report.trouble(WithReason(
-            why, tr("The page was saved in %1 instead.").arg(m_order.rule.folder)));
+        m_report.trouble(
+            WithReason(why, tr("The page was saved in %1 instead.").arg(m_order.rule.folder)));
         return true;
     }
     m_order.rule.folder = wanted;
@@ -356,9 +356,9 @@ QJsonObject CaptureTask::BarcodeButton(const QString &path, const QStringList &c
                           static_cast<size_t>(bytes.size())))
             task["TargetFile"] = file.Path();
         else
-            m_report.trouble(WithReason(FailureText(errno),
-                                        tr("The codes of %1 can't be saved in a file.")
-                                            .arg(QFileInfo(path).fileName())));
+            m_report.trouble(WithReason(
+                FailureText(errno),
+                tr("The codes of %1 can't be saved in a file.").arg(QFileInfo(path).fileName())));
     }
     QJsonObject button = ResultButton(TASK_BARCODE);
     button["task"] = task;

@@ -200,7 +200,8 @@ TEST(Capture, KeepsAPageThatItsFolderCannotTakeAmongTheOthers)
     EXPECT_EQ(QFileInfo(saved).path().toStdString(), folder.Path());
     EXPECT_TRUE(QFile::exists(saved));
     ASSERT_TRUE(QTest::qWaitFor([&] { return news.size() == 1; }, 20000));
-    EXPECT_TRUE(news[0].startsWith(missing) && news[0].contains(g_strRootImageDir)) << news[0].toStdString();
+    EXPECT_TRUE(news[0].startsWith(missing) && news[0].contains(g_strRootImageDir))
+        << news[0].toStdString();
 
     g_strRootImageDir.clear();
     EXPECT_EQ(runner.Capture(Frame(), rules).listPictures.value(0).strFile, missing);

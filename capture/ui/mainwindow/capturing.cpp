@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/main_window.h"
 
 #include "capture/base/settings.h"
+#include "capture/base/ztool.h"
 #include "capture/pipeline/capture_order.h"
 #include "capture/pipeline/ways_to_cut.h"
 #include "capture/ui/mainwindow/buttons_box.h"
@@ -44,14 +45,22 @@ bool VidorraQTMainWindow::TakeRule(const QJsonObject &jsRule)
     return true;
 }
 
-// As its button holds it now. A run goes on with it, and so does a card of which one side is there.
-void VidorraQTMainWindow::TakeRuleAfresh(CButtonsBox &box, int iButton)
+// As its button holds it now, with what the operator has chosen beside it on the window. A run goes
+// on, and so does a card of which one side is there.
+void VidorraQTMainWindow::TakeRuleAfresh(CButtonsBox &box, int iButton, const QJsonObject &jsBefore)
 {
-    QJsonObject rule;
-    const int cardRun = m_cards->GetRun();
-    if (!box.SetButtonChecked(iButton, true) || !box.GetButtonDataById(iButton, rule))
+    QJsonObject now;
+    if (!box.SetButtonChecked(iButton, true) || !box.GetButtonDataById(iButton, now)) {
         box.ClickButtonById(0); // the default settings have fewer
-    else if (TakeRule(rule))
+        return;
+    }
+    auto chosen = FromJson<CaptureRule>(jsBefore);
+    const QJsonObject before = ToJson(chosen), after = ToJson(FromJson<CaptureRule>(now));
+    chosen.cutType = m_pVideoFrame->GetCutPageType();
+    QJsonObject rule = ToJson(chosen);
+    m_pFunctions->GetData(rule);
+    const int cardRun = m_cards->GetRun();
+    if (TakeRule(ZTool::WithJsonChanges(rule, before, after).toObject()))
         m_cards->ContinueRun(cardRun);
 }
 

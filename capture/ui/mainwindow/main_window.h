@@ -170,7 +170,7 @@ private:
 
     // capturing.cpp
     bool TakeRule(const QJsonObject &jsRule);
-    void TakeRuleAfresh(CButtonsBox &box, int iButton);
+    void TakeRuleAfresh(CButtonsBox &box, int iButton, const QJsonObject &jsBefore);
     void ApplyRuleToPreview();
     void EndCaptureRun();
     bool SingleShot(); // true when the capture was accepted

@@ -58,6 +58,8 @@ void VidorraQTMainWindow::on_settingDialog()
 {
     CButtonsBox *box = m_iCurrentDevice == 0 ? m_pDocButtons : m_pPorButtons;
     const int button = box->GetCurrentCheckedButton(0);
+    QJsonObject rule;
+    box->GetButtonDataById(button, rule);
 
     // The dialog accepts only when the default settings are asked for; it then shows those.
     bool restoreDefaults;
@@ -77,7 +79,7 @@ void VidorraQTMainWindow::on_settingDialog()
         }
     } while (restoreDefaults);
 
-    TakeRuleAfresh(*box, button);
+    TakeRuleAfresh(*box, button, rule);
 }
 
 // ---- Language
