@@ -1,5 +1,6 @@
 #include "capture/ui/mainwindow/main_window.h"
 
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/capture_run.h"
@@ -45,10 +46,14 @@ VidorraQTMainWindow::VidorraQTMainWindow(QWidget *parent)
     : QMainWindow(parent),
       m_strConfigPath(QString("%1/VidorraV4/VidorraV4_%2.data")
                           .arg(QDir::homePath(), QString::number(g_iDeviceBrand))),
-      m_config(
-          {[this](auto &stored, auto &version) { return WantsUpgrade(stored, version); },
-           [this] { return SelectLanguageForFirstTime(); }, [this] { UpdateLanguageState(); },
-           [this](auto &failure) { Tell(this, tr("error"), failure, QMessageBox::Critical); }}),
+      m_config({[this](auto &stored, auto &version) { return WantsUpgrade(stored, version); },
+                [this] { return SelectLanguageForFirstTime(); }, [this] { UpdateLanguageState(); },
+                [this](auto &failure) {
+                    if (m_bDisplayLost)
+                        LogError(failure);
+                    else
+                        Tell(this, tr("error"), failure, QMessageBox::Critical);
+                }}),
       m_borders(*this)
 {
     m_bReady = LoadConfig(m_strConfigPath);

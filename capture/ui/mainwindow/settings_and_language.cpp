@@ -71,8 +71,7 @@ void VidorraQTMainWindow::on_settingDialog()
             QJsonObject config;
             dialog.GetRules(config);
             UpdateConfig(config);
-            if (!SaveConfig(m_strConfigPath))
-                LogError("Error while save configuration.");
+            SaveConfig(m_strConfigPath); // says it when it can't
         } else if (!m_config.LoadDefaults()) {
             Tell(this, "", tr("Error(%1): Restore default settings failed.").arg(1));
             restoreDefaults = false;
