@@ -123,6 +123,8 @@ void VidorraQTMainWindow::FinishWithoutDisplay()
 
 void VidorraQTMainWindow::FinishWork(bool bDisplay)
 {
+    if (!bDisplay)
+        m_captures->disconnect(this); // a message that nobody can see would hold up the rest
     SaveConfig(m_strConfigPath);
     m_run->End();
     FinishCaptures(bDisplay);
