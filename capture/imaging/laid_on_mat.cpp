@@ -20,6 +20,15 @@ bool LiesWithin(const Corners &sheet, const Corners &mat)
     });
 }
 
+double AreaWithin(cv::Size picture, const Corners &corners)
+{
+    const auto right = static_cast<float>(picture.width),
+               bottom = static_cast<float>(picture.height);
+    std::vector<cv::Point2f> shared;
+    return cv::intersectConvexConvex(
+        corners, Corners{{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}}, shared);
+}
+
 // The least of the angles between the sheet's sides and the mat's, as seen from straight above, in
 // degrees; 0 when the sides are turned different ways.
 double TurnOn(const Corners &mat, const Corners &sheet)
@@ -46,7 +55,8 @@ bool LiesOnMat(const Sheet &sheet, const Sheet &mat, cv::Size picture, const Pag
     constexpr double leastShare = 0.15, mostShare = 0.92; // of the mat
     constexpr double leastTurn = 0.5;                     // degrees
     constexpr double likelySheet = 0.65; // around a picture on a cover, the map tells 0.7 and more
-    const double inner = cv::contourArea(sheet.corners), outer = cv::contourArea(mat.corners);
+    const double inner = AreaWithin(picture, sheet.corners);
+    const double outer = AreaWithin(picture, mat.corners);
     if (inner < leastShare * outer || inner > mostShare * outer ||
         !LiesWithin(sheet.corners, mat.corners) || TurnOn(mat.corners, sheet.corners) < leastTurn)
         return false;

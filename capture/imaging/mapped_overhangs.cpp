@@ -54,7 +54,7 @@ cv::Mat KnownPart(cv::Size picture, const Sheet &sheet)
 std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet &sheet,
                                              const cv::Mat &arms, const PageMap &map)
 {
-    constexpr double certain = 0.6, leastCertain = 0.5, surelyDesk = 0.1;
+    constexpr double certain = 0.6, leastCertain = 0.5, surelyDesk = 0.1, surelyPaper = 0.85;
     const double cell = map.CellSize();
     const double smallest = 0.7 * cell * cell;
     const cv::Mat known = KnownPart(picture.size(), sheet);
@@ -74,11 +74,12 @@ std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet
     std::vector<cv::Point2f> overhangs;
     for (const std::vector<cv::Point> &outline :
          OuterContours(GrowToEdges(picture, known, beyond, either < surelyDesk))) {
-        if (cv::contourArea(outline) < smallest || ReachesBorder(outline, picture.size()) ||
-            !Touches(outline, nearSheet))
+        if (cv::contourArea(outline) < smallest || !Touches(outline, nearSheet))
             continue;
         cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);
         FillContour(region, outline, 255);
+        if (ReachesBorder(outline, picture.size()) && cv::mean(overEdge, region)[0] < surelyPaper)
+            continue; // as arms do
         if (cv::countNonZero((overEdge > leastCertain) & region) > 0)
             overhangs.insert(overhangs.end(), outline.begin(), outline.end());
     }

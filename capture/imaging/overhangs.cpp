@@ -24,6 +24,7 @@ constexpr double narrowest = 0.12;    // paper, of the sheet's length: pens and 
 constexpr double leastClear = 0.75;   // of a paper's outline
 constexpr double leastStraight = 0.7; // the rest are its corners
 constexpr double leastLikely = 0.2, veryLikely = 0.5; // that the map takes it for paper
+constexpr double surelyPaper = 0.9;                   // whatever its outline looks like
 
 struct Stretch
 {
@@ -295,7 +296,8 @@ Overhangs FindOverhangs(const cv::Mat &picture, const Sheet &sheet, const PageMa
         cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);
         FillContour(region, outline, 255);
         const double likely = cv::mean(likeliness, region)[0];
-        const bool isPaper = likely >= leastLikely && IsPaper(picture, nearSheet, outline);
+        const bool isPaper = likely >= surelyPaper ||
+                             (likely >= leastLikely && IsPaper(picture, nearSheet, outline));
         // Long papers run out of the picture too.
         if (ReachesIn(nearSheet, outline, rim.LongestSide()) && !(isPaper && likely >= veryLikely))
             found.arms |= region;

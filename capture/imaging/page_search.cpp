@@ -96,15 +96,19 @@ bool ArePrinted(const cv::Mat &source, const std::vector<cv::RotatedRect> &pages
                 const PageMap &map, const SearchSettings &settings)
 {
     constexpr double certain = 0.85, likely = 0.7; // print and cloths can look alike
-    constexpr double surelyDesk = 0.02;
+    constexpr double surelyDesk = 0.02, hardlyMore = 0.07;
+    constexpr double nearlyAll = 0.96;
     constexpr double onFullPage = 0.8, mostOnPaper = 0.1, mostOnDesk = 0.01;
     constexpr double deepestBand = 0.25, thinStrip = 0.1; // of the photograph
     std::vector<cv::Point> outline = GetRotatedRectCorners(pages.front());
     const int sides = SidesSeen(outline, source.size());
     const double agreement = Agreement(map, pages.front());
-    const bool isDeskAround = map.Around(Corners(pages.front())) < surelyDesk;
+    const double around = map.Around(Corners(pages.front()));
+    const bool isDeskAround = around < surelyDesk;
     if (sides == 4 && isDeskAround && agreement >= likely)
         return false; // patterns on cloths can look like writing
+    if (sides == 1 && around < hardlyMore && agreement >= nearlyAll)
+        return false; // nor can a desk's stripes be told from a band
     const double writing = WritingAround(source, pages);
     if (ShowsCorner(outline, source.size()))
         return writing > (agreement >= certain ? onFullPage : mostOnPaper);

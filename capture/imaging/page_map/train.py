@@ -8,9 +8,9 @@ Needs Debian's python3-torch, python3-onnx and python3-opencv. Learns from scene
 itself (see scenes.py); photographs of anything are printed on their sheets, those in a folder named
 "desks" lie below them: wood, cloth, stone. SCENES is a folder that photograph-scenes has filled:
 how well the network does there is told now and then. It goes on from page_map.pt or else from
-NETWORK.ONNX, where there is one. The one in use took more than six hours on four busy cores, and
-learned from 50,000 photographs as well that another program drew, which isn't kept: rather go on
-from it than begin anew.
+NETWORK.ONNX, where there is one. The one in use took more than eight hours on four busy cores, and
+learned from 100,000 photographs as well that three other programs drew, which aren't kept: rather
+go on from it than begin anew.
 """
 import glob
 import multiprocessing
@@ -122,6 +122,12 @@ def batch(rooms, filled, size, rng):
     return pictures.clamp(0, 1) - 0.5, torch.stack([page, over], 1), weight
 
 
+def stress_mistakes(weight, told, truth):
+    """Hands over the edge are easily taken for papers: what it is surely wrong about counts most."""
+    likely, over = torch.sigmoid(told.detach()[:, 1]), truth[:, 1]
+    weight[:, 1] += 4 * likely * (1 - over) + 8 * (1 - likely) * over
+
+
 def load(folder):
     """Photographs and where their sheets lie, as small as the network sees and tells them."""
     loaded = []
@@ -161,6 +167,7 @@ def learn(net, rooms, drawn, minutes, fastest, judged):
             group["lr"] = fastest * min(1, (steps + 1) / 100) * max(0.01, 0.5 + 0.5 * np.cos(np.pi * share))
         pictures, truth, weight = batch(rooms, min(ROOM, min(count.value for count in drawn)), 48, rng)
         told = net(pictures.to(memory_format=torch.channels_last))
+        stress_mistakes(weight, told, truth)
         loss = functional.binary_cross_entropy_with_logits(told, truth, weight=weight)
         optimizer.zero_grad()
         loss.backward()
