@@ -15,7 +15,6 @@ namespace
 
 constexpr int blocks = 25;         // of rows, that are looked at by themselves
 constexpr int cell = 4;            // columns that are looked at together
-constexpr int brightest = 3;       // of the blocks show paper, also around a photograph
 constexpr double paperShare = 0.8; // of a column's pixels in a block are darker than its paper
 constexpr double mostLost = 2;     // logarithm of the light; beyond that only noise is left
 
@@ -58,7 +57,7 @@ bool Agree(std::vector<std::pair<float, float>> rows)
 // what changes suddenly is the edge of a frame or a photograph.
 std::vector<float> GrowthOfLight(const cv::Mat &light)
 {
-    constexpr int reach = 4, reachOnPaper = 2;
+    constexpr int reach = 4, reachOnPaper = 2, brightest = 3;
     constexpr float sudden = 0.05f;
     std::vector<float> growth, slow;
     std::vector<int> reaches;
@@ -89,26 +88,13 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
     return slow;
 }
 
-// How much each cell may be lightened before its paper is lighter than any further out.
-cv::Mat RoomForLight(const cv::Mat &light)
-{
-    cv::Mat sorted;
-    cv::sort(light, sorted, cv::SORT_EVERY_COLUMN | cv::SORT_DESCENDING);
-    const cv::Mat paper = sorted.row(brightest - 1);
-    double lightest = 0;
-    cv::minMaxLoc(paper.colRange(paper.cols / 2, paper.cols), nullptr, &lightest);
-    return lightest - paper;
-}
-
 // Returns the light that each column had lost, as a logarithm. The spine is the first column.
 cv::Mat LightenOnce(cv::Mat side)
 {
-    const cv::Mat light = MeasureLight(side);
-    const std::vector<float> growth = GrowthOfLight(light);
-    cv::Mat lost(1, light.cols, CV_32F, cv::Scalar(0));
+    const std::vector<float> growth = GrowthOfLight(MeasureLight(side));
+    cv::Mat lost(1, static_cast<int>(growth.size()) + 1, CV_32F, cv::Scalar(0));
     for (int x = lost.cols - 2; x >= 0; x--)
         lost.at<float>(x) = lost.at<float>(x + 1) + growth[static_cast<size_t>(x)];
-    lost = cv::min(lost, RoomForLight(light));
     cv::resize(lost, lost, {side.cols, 1}, 0, 0, cv::INTER_LINEAR);
     lost = cv::min(cv::max(lost, 0), mostLost);
     for (int x = 0; x < side.cols; x++) {
