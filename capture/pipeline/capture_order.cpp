@@ -58,7 +58,10 @@ WatermarkText CaptureOrder::Watermark() const
 {
     return {QString(watermark.text).replace("\\n", "\n"),
             QFont(watermark.fontFamily, watermark.FontSize()),
-            ZQTGuiTool::ParseColorString(watermark.color), watermark.position, -watermark.angle};
+            ZQTGuiTool::ParseColorString(watermark.color),
+            watermark.position,
+            -watermark.angle,
+            rule.fileType == FORMAT_TIF && rule.colorMode == BLACK_AND_WHITE};
 }
 
 bool CaptureOrder::IsMarked() const

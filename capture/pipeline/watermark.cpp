@@ -65,10 +65,34 @@ void Blend(cv::Mat &picture, const cv::Mat &overlay)
     }
 }
 
+// Without gray a pale mark would be lost, and a darker one would hide what is written below it: it
+// becomes as many black dots as it is dark.
+void StampDots(cv::Mat &page, const cv::Mat &overlay)
+{
+    constexpr uchar kLimits[4][4] = {
+        {8, 136, 40, 168}, {200, 72, 232, 104}, {56, 184, 24, 152}, {248, 120, 216, 88}};
+    for (int y = 0; y < page.rows; ++y) {
+        const auto *mark = overlay.ptr<cv::Vec4b>(y);
+        for (int x = 0; x < page.cols; ++x)
+            if ((255 - mark[x][0]) * mark[x][3] / 255 > kLimits[y % 4][x % 4])
+                page.at<uchar>(y, x) = 0;
+    }
+}
+
+// On a page without colours every ink is as dark as its darkest part, so that none vanishes.
+QColor WithoutColor(const QColor &ink)
+{
+    const int gray = std::min({ink.red(), ink.green(), ink.blue()});
+    return QColor(gray, gray, gray, ink.alpha());
+}
+
 } // namespace
 
-void DrawWatermark(cv::Mat &picture, const WatermarkText &mark)
+void DrawWatermark(cv::Mat &picture, WatermarkText mark)
 {
+    const bool isGray = picture.channels() == 1;
+    if (isGray)
+        mark.color = WithoutColor(mark.color);
     const QRect place = PlaceOf(mark, picture.cols, picture.rows);
     const QRect inked = TurnAround(place, mark.angle).mapRect(place).adjusted(-2, -2, 2, 2);
     const QRect area = inked & QRect(0, 0, picture.cols, picture.rows);
@@ -76,7 +100,7 @@ void DrawWatermark(cv::Mat &picture, const WatermarkText &mark)
         return;
     QImage text = DrawText(mark, place, area);
     cv::Mat part = picture(cv::Rect(area.x(), area.y(), area.width(), area.height()));
-    Blend(part, PixelsOf(text, CV_8UC4));
+    (isGray && mark.asDots ? StampDots : Blend)(part, PixelsOf(text, CV_8UC4));
 }
 
 QImage CSingleImageProThread::GetWaterImage(QString text, int width, int height, QFont font,

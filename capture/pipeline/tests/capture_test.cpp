@@ -155,6 +155,33 @@ TEST(Capture, LeavesTheFramesPixelsAlone)
     }
 }
 
+// On a black-and-white TIF half transparent ink is neither, and blue has no red or green to see.
+TEST(Capture, MarksPagesOfEveryColourModeAndFormat)
+{
+    TaskRunner runner;
+    const cv::Mat page(480, 640, CV_8UC3, cv::Scalar::all(250));
+    for (const char *color : {"#FF00007F", "#0000FF7F"}) {
+        const QJsonObject mark{
+            {"WaterMarkText", "MARK"}, {"WaterMarkColor", color}, {"WaterMarkPosition", 2}};
+        for (int mode : {0, 1, 2}) {
+            for (int type : {0, 2}) {
+                TemporaryFolder folder;
+                const OneTaskPicture group = runner.Capture(
+                    page, CaptureRule(folder.Path(),
+                                      {{"UseWaterMark", true},
+                                       {"SetColorMode", mode},
+                                       {"FileType", type},
+                                       {"config", QJsonObject{{"WaterMarkSetting", mark}}}}));
+                const cv::Mat saved = cv::imread(group.listPictures.value(0).strFile.toStdString());
+                ASSERT_EQ(saved.rows, page.rows);
+                cv::Mat channel;
+                cv::extractChannel(saved, channel, 1);
+                EXPECT_GT(cv::countNonZero(channel < 160), 100) << color << mode << type;
+            }
+        }
+    }
+}
+
 // A tile that waits for its picture must never wait for ever.
 TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
 {
