@@ -91,10 +91,16 @@ void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
         drafts.push_back(MakeDraft(i));
     if (turn)
         turn->Wait();
-    for (size_t i = 0; i < m_pictures.size(); ++i)
-        if (!Guarded(__FUNCTION__,
-                     [&] { return SavePicture(m_pictures[i], static_cast<int>(i), drafts[i]); }))
+    for (size_t i = 0; i < m_pictures.size(); ++i) {
+        const bool saved = Guarded(__FUNCTION__, [&] {
+            std::unique_ptr<SafeFile> &file = drafts[i].file;
+            if (!file || !PathIsTaken(QString::fromStdString(file->TemporaryPath())))
+                file = WriteHidden(m_pictures[i]); // its folder was deleted meanwhile
+            return SavePicture(m_pictures[i], static_cast<int>(i), drafts[i]);
+        });
+        if (!saved)
             ReportFailure();
+    }
 }
 
 void CaptureTask::SendEarlyThumbnail(cv::Mat &frame)
@@ -245,6 +251,7 @@ std::unique_ptr<SafeFile> CaptureTask::WriteHidden(cv::Mat &picture)
     const FileFormat *format = FormatOfNumber(rule.fileType);
     if (!format)
         return nullptr;
+    ZTool::mkdir(rule.folder);
     const QString path = rule.folder + "/.draft." + format->suffix;
     auto file = std::make_unique<SafeFile>(path.toUtf8().toStdString());
     // What couldn't be cut stays a photograph: in black and white nothing could be read any more.

@@ -353,6 +353,20 @@ TEST(Capture, SavesWhatWaitsWhenTheProgramCloses)
     EXPECT_EQ(folder.Count(), 20u);
 }
 
+TEST(Capture, IsSavedAlsoWhenItsFolderIsDeletedMeanwhile)
+{
+    TemporaryFolder place;
+    const std::string folder = place / "pages";
+    TaskRunner runner;
+    // The quick one waits for the slow one, with its file written.
+    runner.Add(Frame(4000, 3000), CaptureRule(folder, {{"ModuleIdx", 0}, {"SetColorMode", 2}}));
+    runner.Add(Frame(64, 48), CaptureRule(folder, {{"ModuleIdx", 1}}));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !FilesIn(folder).empty(); }));
+    std::filesystem::remove_all(folder);
+    for (int id : {0, 1})
+        EXPECT_TRUE(QFileInfo::exists(runner.Pick(id).listPictures.value(0).strFile)) << id;
+}
+
 TEST(Capture, KeepsTheNewestPicturesOfFailedCuts)
 {
     TemporaryFolder folder;
