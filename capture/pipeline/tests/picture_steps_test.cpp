@@ -112,6 +112,28 @@ TEST(Conversion, KeepsColorsBetweenMatricesAndPictures)
     EXPECT_EQ(ImageToMat(QImage(2, 2, QImage::Format_Grayscale8), back), Conversion::Unsupported);
 }
 
+TEST(Watermark, IsNeverCutOff)
+{
+    QFont font("Noto Sans CJK SC");
+    font.setPixelSize(130);
+    const auto inkOf = [&font](cv::Size size, int position, int angle) {
+        cv::Mat picture(size, CV_8UC1, cv::Scalar(255));
+        DrawWatermark(picture, {"CONFIDENTIAL", font, Qt::black, position, angle});
+        return cv::boundingRect(255 - picture);
+    };
+    const double wholeText = inkOf({3000, 3000}, 2, 0).size().aspectRatio();
+    for (const cv::Size size : {cv::Size(1100, 1600), cv::Size(700, 440)}) {
+        const cv::Rect inside({1, 1}, size - cv::Size(2, 2));
+        for (int position = 0; position < 5; ++position) {
+            EXPECT_NEAR(inkOf(size, position, 0).size().aspectRatio(), wholeText, 0.5);
+            for (int angle : {0, 30, 90, -45}) {
+                const cv::Rect ink = inkOf(size, position, angle);
+                EXPECT_EQ(ink & inside, ink) << size << position << " " << angle;
+            }
+        }
+    }
+}
+
 TEST(Watermark, StandsWhereItIsAskedFor)
 {
     struct Case
