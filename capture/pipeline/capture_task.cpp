@@ -116,21 +116,24 @@ void CaptureTask::SendEarlyThumbnail(cv::Mat &frame)
     m_report.earlyLook(thumbnail);
 }
 
-void CaptureTask::Cut(const cv::Mat &frame)
+// Books are flattened as the operator sees them: with lines of text that run from left to right.
+void CaptureTask::Cut(cv::Mat frame)
 {
+    const bool isBook = m_order.rule.cutType == CUT_BOOK;
+    if (isBook)
+        TurnPicture(frame, frame, m_order.press.angle);
     const bool cut = Guarded(__FUNCTION__, [&] {
         return CutFrame(frame, m_order.rule.cutType,
                         {m_order.CutFlags(), m_order.cut, m_order.press.cutRectangle}, m_pictures);
     });
-    if (!cut || m_pictures.empty()) {
+    if (!cut || m_pictures.empty())
         KeepWholeFrame(frame);
-        return;
-    }
-    if (m_order.rule.cutType != CUT_BOOK || !m_order.rule.splitBook || m_pictures.size() != 2)
-        return;
-    const bool upsideDown = m_order.press.angle != 0 && m_order.press.angle % 180 == 0;
-    if (upsideDown != (m_order.cut.rightPageFirst != 0))
+    else if (isBook && m_pictures.size() == 2 && m_order.cut.rightPageFirst != 0)
         std::swap(m_pictures[0], m_pictures[1]);
+    if (!isBook)
+        ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
+            return TurnPicture(picture, result, m_order.press.angle);
+        });
 }
 
 void CaptureTask::KeepWholeFrame(const cv::Mat &frame)
@@ -175,10 +178,6 @@ void CaptureTask::ForEachPicture(const char *name, const Step &step)
 
 void CaptureTask::ImprovePages(cv::Size frame)
 {
-    if (m_order.IsQuarterTurn())
-        ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
-            return TurnPicture(picture, result, m_order.press.angle);
-        });
     if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
         ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
     if (!m_failed && m_order.rule.cutType != CUT_BOOK)

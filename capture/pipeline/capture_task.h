@@ -47,7 +47,7 @@ private:
     };
 
     void SendEarlyThumbnail(cv::Mat &frame);
-    void Cut(const cv::Mat &frame);
+    void Cut(cv::Mat frame);
     void KeepWholeFrame(const cv::Mat &frame);
     void SaveErrorPicture(const cv::Mat &frame);
     void ImprovePages(cv::Size frame);
