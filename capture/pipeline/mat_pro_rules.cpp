@@ -175,7 +175,8 @@ void FinishPicture(cv::Mat &picture, const Rule &rule)
 {
     const bool wasCut = rule.cut == AUTOMATIC || rule.cut == CUSTOM;
     cv::Mat result;
-    if (rule.IsQuarterTurn() && rule.cut != CUSTOM) // those were turned when they were cut
+    const bool wasTurned = rule.cut == CUSTOM || rule.cut == BOOK;
+    if (rule.IsQuarterTurn() && !wasTurned)
         picture = RotateImage(picture, rule.rotate);
     // Cards as they lie now: nothing may turn them again.
     if (rule.turnCards && wasCut && CMatPro::CorrectIDCardDirection(picture, result))
@@ -267,10 +268,11 @@ std::vector<cv::Mat> CMatPro::ProcessImage(rapidjson::Value &json, cv::Mat &pict
         break;
     }
     case BOOK:
-        if (g_bNoBookFlatten || !FlattenBook(picture, rule, pictures))
+        // Turned first: lines of text must run from left to right.
+        if (g_bNoBookFlatten ||
+            !FlattenBook(rule.IsQuarterTurn() ? RotateImage(picture, rule.rotate) : picture, rule,
+                         pictures))
             return pictures;
-        if (rule.rotate != 0 && rule.rotate % 180 == 0 && rule.splitPage && pictures.size() == 2)
-            std::swap(pictures[0], pictures[1]);
         break;
     case FACES:
         pictures = CutFaces(picture, rule, findFaces);
