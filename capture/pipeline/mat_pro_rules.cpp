@@ -175,8 +175,7 @@ void FinishPicture(cv::Mat &picture, const Rule &rule)
 {
     const bool wasCut = rule.cut == AUTOMATIC || rule.cut == CUSTOM;
     cv::Mat result;
-    const bool wasTurned = rule.cut == CUSTOM || rule.cut == BOOK;
-    if (rule.IsQuarterTurn() && !wasTurned)
+    if (rule.IsQuarterTurn() && rule.cut != CUSTOM) // those were turned when they were cut
         picture = RotateImage(picture, rule.rotate);
     // Cards as they lie now: nothing may turn them again.
     if (rule.turnCards && wasCut && CMatPro::CorrectIDCardDirection(picture, result))
@@ -268,11 +267,10 @@ std::vector<cv::Mat> CMatPro::ProcessImage(rapidjson::Value &json, cv::Mat &pict
         break;
     }
     case BOOK:
-        // Turned first: lines of text must run from left to right.
-        if (g_bNoBookFlatten ||
-            !FlattenBook(rule.IsQuarterTurn() ? RotateImage(picture, rule.rotate) : picture, rule,
-                         pictures))
+        if (g_bNoBookFlatten || !FlattenBook(picture, rule, pictures))
             return pictures;
+        if (rule.rotate != 0 && rule.rotate % 180 == 0 && rule.splitPage && pictures.size() == 2)
+            std::swap(pictures[0], pictures[1]);
         break;
     case FACES:
         pictures = CutFaces(picture, rule, findFaces);
