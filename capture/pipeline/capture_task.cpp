@@ -116,23 +116,36 @@ void CaptureTask::SendEarlyThumbnail(cv::Mat &frame)
     m_report.earlyLook(thumbnail);
 }
 
-// Books are flattened as the operator sees them: with lines of text that run from left to right.
-void CaptureTask::Cut(cv::Mat frame)
+bool CaptureTask::CutOut(const cv::Mat &picture)
 {
-    const bool isBook = m_order.rule.cutType == CUT_BOOK;
-    if (isBook)
-        TurnPicture(frame, frame, m_order.press.angle);
+    m_pictures.clear();
     const bool cut = Guarded(__FUNCTION__, [&] {
-        return CutFrame(frame, m_order.rule.cutType,
+        return CutFrame(picture, m_order.rule.cutType,
                         {m_order.CutFlags(), m_order.cut, m_order.press.cutRectangle}, m_pictures);
     });
-    if (!cut || m_pictures.empty())
-        KeepWholeFrame(frame);
-    else if (isBook && m_pictures.size() == 2 && m_order.cut.rightPageFirst != 0)
+    return cut && !m_pictures.empty();
+}
+
+void CaptureTask::Cut(const cv::Mat &frame)
+{
+    const bool isBook = m_order.rule.cutType == CUT_BOOK;
+    const int angle = m_order.press.angle;
+    bool isTurned = false;
+    if (!CutOut(frame)) {
+        // Lines of text must run from left to right. In a preview turned by a quarter, those of a
+        // book do so either for the camera or for the operator.
+        cv::Mat seen = frame;
+        isTurned = isBook && TurnPicture(frame, seen, angle);
+        if (!isTurned || angle == 180 || !CutOut(seen))
+            KeepWholeFrame(seen);
+    }
+    const bool upsideDown = angle != 0 && angle % 180 == 0;
+    if (isBook && m_order.rule.splitBook && m_pictures.size() == 2 &&
+        upsideDown != (m_order.cut.rightPageFirst != 0))
         std::swap(m_pictures[0], m_pictures[1]);
-    if (!isBook)
-        ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
-            return TurnPicture(picture, result, m_order.press.angle);
+    if (!isTurned)
+        ForEachPicture("GetRotatedImage", [angle](cv::Mat &picture, cv::Mat &result) {
+            return TurnPicture(picture, result, angle);
         });
 }
 

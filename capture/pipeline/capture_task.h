@@ -47,7 +47,8 @@ private:
     };
 
     void SendEarlyThumbnail(cv::Mat &frame);
-    void Cut(cv::Mat frame);
+    bool CutOut(const cv::Mat &picture);
+    void Cut(const cv::Mat &frame);
     void KeepWholeFrame(const cv::Mat &frame);
     void SaveErrorPicture(const cv::Mat &frame);
     void ImprovePages(cv::Size frame);

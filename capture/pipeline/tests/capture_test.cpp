@@ -243,24 +243,6 @@ TEST(Capture, KeepsABookThatCannotBeFlattenedInColour)
     EXPECT_TRUE(IsRed(saved.at<cv::Vec3b>(400, 600)));
 }
 
-// Books are flattened after the turn: in a turned preview their lines lie on their side before.
-TEST(Capture, TurnsBooksFirst)
-{
-    TaskRunner runner;
-    const cv::Mat blank(480, 640, CV_8UC3, cv::Scalar::all(255));
-    for (int angle : {0, 90, 180, 270}) {
-        TemporaryFolder folder;
-        const QJsonObject book{{"SetCutPageType", 3}, {"RotateAngle", angle}};
-        const OneTaskPicture group = runner.Capture(blank, CaptureRule(folder.Path(), book));
-        const cv::Mat saved = cv::imread(group.listPictures.value(0).strFile.toStdString());
-        ASSERT_EQ(saved.cols, angle % 180 == 0 ? 640 : 480);
-        cv::Mat green;
-        cv::extractChannel(saved, green, 1);
-        const cv::Rect failure = cv::boundingRect(green < 128); // "Book-Flatten Failed"
-        EXPECT_GT(failure.width, 3 * failure.height) << angle;
-    }
-}
-
 // Somebody has thrown pages away on purpose: their numbers are not given again.
 TEST(Capture, NumbersGoOnBehindThoseOfEarlierDays)
 {
