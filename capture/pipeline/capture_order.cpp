@@ -34,6 +34,12 @@ bool CaptureOrder::TurnsCards() const
            Section<MergeSettings>(press.settings).turnCards.value_or(false);
 }
 
+bool CaptureOrder::SwapsBookPages() const
+{
+    const bool upsideDown = press.angle != 0 && press.angle % 180 == 0;
+    return rule.cutType == CUT_BOOK && rule.splitBook && upsideDown != (cut.rightPageFirst != 0);
+}
+
 EPageType CaptureOrder::PageType() const
 {
     switch (rule.documentType) {

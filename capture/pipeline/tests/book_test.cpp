@@ -10,8 +10,10 @@ namespace
 
 QJsonObject BookRule(const TemporaryFolder &folder, int angle)
 {
-    return CaptureRule(folder.Path(),
-                       {{"SetCutPageType", 3}, {"BookPaging", true}, {"RotateAngle", angle}});
+    return CaptureRule(folder.Path(), {{"CustomFileName", "Spread"},
+                                       {"SetCutPageType", 3},
+                                       {"BookPaging", true},
+                                       {"RotateAngle", angle}});
 }
 
 cv::Mat Page(int firstLine)

@@ -3,6 +3,8 @@
 #include "testkit/temporary_folder.h"
 
 #include "capture/base/app_log.h"
+#include "capture/base/settings.h"
+#include "capture/pipeline/saving_turn.h"
 
 #include <QDir>
 #include <QFile>
@@ -155,33 +157,6 @@ TEST(Capture, LeavesTheFramesPixelsAlone)
     }
 }
 
-// On a black-and-white TIF half transparent ink is neither, and blue has no red or green to see.
-TEST(Capture, MarksPagesOfEveryColourModeAndFormat)
-{
-    TaskRunner runner;
-    const cv::Mat page(480, 640, CV_8UC3, cv::Scalar::all(250));
-    for (const char *color : {"#FF00007F", "#0000FF7F"}) {
-        const QJsonObject mark{
-            {"WaterMarkText", "MARK"}, {"WaterMarkColor", color}, {"WaterMarkPosition", 2}};
-        for (int mode : {0, 1, 2}) {
-            for (int type : {0, 2}) {
-                TemporaryFolder folder;
-                const OneTaskPicture group = runner.Capture(
-                    page, CaptureRule(folder.Path(),
-                                      {{"UseWaterMark", true},
-                                       {"SetColorMode", mode},
-                                       {"FileType", type},
-                                       {"config", QJsonObject{{"WaterMarkSetting", mark}}}}));
-                const cv::Mat saved = cv::imread(group.listPictures.value(0).strFile.toStdString());
-                ASSERT_EQ(saved.rows, page.rows);
-                cv::Mat channel;
-                cv::extractChannel(saved, channel, 1);
-                EXPECT_GT(cv::countNonZero(channel < 160), 100) << color << mode << type;
-            }
-        }
-    }
-}
-
 // A tile that waits for its picture must never wait for ever.
 TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
 {
@@ -193,7 +168,6 @@ TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
     };
     const Case cases[] = {
         {cv::Mat(), CaptureRule(folder.Path())},
-        {Frame(), CaptureRule("/dev/null/pages")},
         {Frame(), CaptureRule(folder.Path(), {{"FileType", 6}})},
         {cv::Mat(480, 640, CV_16UC2, cv::Scalar(1)),
          CaptureRule(folder.Path())}, // no camera makes it
@@ -209,6 +183,42 @@ TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
     // The worker lives on.
     EXPECT_EQ(runner.Capture(Frame(), CaptureRule(folder.Path())).listPictures.size(), 1);
     EXPECT_EQ(folder.Count(), 1u);
+}
+
+// The folder may lie on a stick that was pulled out.
+TEST(Capture, KeepsAPageThatItsFolderCannotTakeAmongTheOthers)
+{
+    TemporaryFolder folder;
+    TaskRunner runner(1);
+    QStringList news;
+    QObject::connect(runner.Manager().GetWorkThread(0), &CSingleImageProThread::sg_captureTrouble,
+                     qApp, [&news](const QString &one) { news.append(one); });
+    const QString missing = "Can not make path:/dev/null/pages.";
+    const QJsonObject rules = CaptureRule("/dev/null/pages");
+    g_strRootImageDir = QString::fromStdString(folder.Path());
+    const QString saved = runner.Capture(Frame(), rules).listPictures.value(0).strFile;
+    EXPECT_EQ(QFileInfo(saved).path().toStdString(), folder.Path());
+    EXPECT_TRUE(QFile::exists(saved));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return news.size() == 1; }, 20000));
+    EXPECT_TRUE(news[0].startsWith(missing) && news[0].contains(g_strRootImageDir))
+        << news[0].toStdString();
+
+    g_strRootImageDir.clear();
+    EXPECT_EQ(runner.Capture(Frame(), rules).listPictures.value(0).strFile, missing);
+}
+
+TEST(Capture, SavesAPageWhoseFolderWasTidiedAwayMeanwhile)
+{
+    TemporaryFolder folder;
+    const QString pages = QString::fromStdString(folder / "pages");
+    TaskRunner runner(1);
+    auto another = std::make_unique<SavingTurn>(pages); // the page waits for it, as good as saved
+    ASSERT_TRUE(runner.Add(Frame(), CaptureRule(pages.toStdString())));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !FilesIn(pages.toStdString()).empty(); }, 20000));
+    ASSERT_TRUE(QDir(pages).removeRecursively());
+    another.reset();
+    const QString saved = runner.Pick(2).listPictures.value(0).strFile;
+    EXPECT_TRUE(saved.startsWith(pages) && QFile::exists(saved)) << saved.toStdString();
 }
 
 TEST(Capture, SaysThatTheDiskIsFull)
@@ -353,20 +363,6 @@ TEST(Capture, SavesWhatWaitsWhenTheProgramCloses)
             runner.Add(Frame(), CaptureRule(folder.Path()));
     }
     EXPECT_EQ(folder.Count(), 20u);
-}
-
-TEST(Capture, IsSavedAlsoWhenItsFolderIsDeletedMeanwhile)
-{
-    TemporaryFolder place;
-    const std::string folder = place / "pages";
-    TaskRunner runner;
-    // The quick one waits for the slow one, with its file written.
-    runner.Add(Frame(4000, 3000), CaptureRule(folder, {{"ModuleIdx", 0}, {"SetColorMode", 2}}));
-    runner.Add(Frame(64, 48), CaptureRule(folder, {{"ModuleIdx", 1}}));
-    ASSERT_TRUE(QTest::qWaitFor([&] { return !FilesIn(folder).empty(); }));
-    std::filesystem::remove_all(folder);
-    for (int id : {0, 1})
-        EXPECT_TRUE(QFileInfo::exists(runner.Pick(id).listPictures.value(0).strFile)) << id;
 }
 
 TEST(Capture, KeepsTheNewestPicturesOfFailedCuts)

@@ -1,9 +1,12 @@
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/picture_conversion.h"
+#include "capture/pipeline/tests/task_runner.h"
 #include "capture/pipeline/watermark.h"
+#include "testkit/temporary_folder.h"
 
 #include <gmock/gmock.h>
+#include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
 namespace
@@ -162,5 +165,33 @@ TEST(Watermark, StandsWhereItIsAskedFor)
         ASSERT_EQ(ImageToMat(water, overlay), Conversion::Done);
         CSingleImageProThread::cvAdd4cMat(slow, overlay);
         EXPECT_TRUE(Same(slow, picture)) << c.position << " " << c.angle;
+    }
+}
+
+// On a black-and-white TIF half transparent ink is neither, and blue has no red or green to see.
+TEST(Watermark, ShowsInEveryColourModeAndFormat)
+{
+    TaskRunner runner;
+    const cv::Mat page(480, 640, CV_8UC3, cv::Scalar::all(250));
+    for (const char *color : {"#FF00007F", "#0000FF7F"}) {
+        const QJsonObject mark{
+            {"WaterMarkText", "MARK"}, {"WaterMarkColor", color}, {"WaterMarkPosition", 2}};
+        for (int mode : {0, 1, 2}) {
+            for (int type : {0, 2}) {
+                TemporaryFolder folder;
+                const OneTaskPicture group = runner.Capture(
+                    page, CaptureRule(folder.Path(),
+                                      {{"UseWaterMark", true},
+                                       {"SetColorMode", mode},
+                                       {"FileType", type},
+                                       {"CustomFileName", "Marked"},
+                                       {"config", QJsonObject{{"WaterMarkSetting", mark}}}}));
+                const cv::Mat saved = cv::imread(group.listPictures.value(0).strFile.toStdString());
+                ASSERT_EQ(saved.rows, page.rows);
+                cv::Mat channel;
+                cv::extractChannel(saved, channel, 1);
+                EXPECT_GT(cv::countNonZero(channel < 160), 100) << color << mode << type;
+            }
+        }
     }
 }
