@@ -49,7 +49,8 @@ enum /* more algorithms than newer keys have */
 
 /* ---- Keys ---- */
 
-/* Waits until a key comes or goes. Returns without an event (0) after a cancel. */
+/* Waits until a key comes or goes. Returns without an event (0) after a cancel. What happens
+ * between two waits isn't told: SKF_EnumDev knows it. */
 ULONG SKF_WaitForDevEvent(LPSTR szDevName, ULONG *pulDevNameLen, ULONG *pulEvent);
 ULONG SKF_CancelWaitForDevEvent(void);
 /* Names with a zero after each and one more at the end. */
