@@ -36,28 +36,15 @@ ZXing::DecodeHints ThoroughSearch(ZXing::BarcodeFormats formats)
     return hints;
 }
 
-bool IsHigh(char byte)
-{
-    return (byte & 0x80) != 0;
-}
-
-// Accented letters stand alone among plain ones; Chinese and Japanese characters have two bytes.
-bool LooksEastAsian(const std::string &bytes)
-{
-    const auto bothHigh = [](char a, char b) { return IsHigh(a) && IsHigh(b); };
-    return std::adjacent_find(bytes.begin(), bytes.end(), bothHigh) != bytes.end();
-}
-
-// The text in UTF-8. A code that doesn't name its character set may hold GB18030 or Shift-JIS,
-// which the reader often takes for accented letters.
+// The text in UTF-8. Where a code doesn't name its character set, the reader often takes Chinese
+// and Japanese for accented letters.
 std::string TextOf(ZXing::Result result)
 {
     constexpr char byteOrderMark[] = "\xEF\xBB\xBF", unreadable[] = "\xEF\xBF\xBD";
     std::string text = result.text();
     const std::string bytes(result.bytes().begin(), result.bytes().end());
-    if (!result.hasECI() && text != bytes && (LooksEastAsian(bytes) || LooksJapanese(bytes))) {
-        const std::string converted =
-            result.setCharacterSet(LooksJapanese(bytes) ? "Shift_JIS" : "GB18030").text();
+    if (!result.hasECI() && text != bytes) {
+        const std::string converted = result.setCharacterSet(GuessCharacterSet(bytes)).text();
         if (converted.find(unreadable) == std::string::npos)
             text = converted;
     }
