@@ -78,12 +78,27 @@ bool IsTooThin(const ZXing::Result &result)
     }
 }
 
+// Blur takes most from small modules. Large pictures aren't enlarged: it would take long, and
+// modules are large there already.
+cv::Mat BringOutModules(const cv::Mat &gray)
+{
+    constexpr double mostPixels = 8e6, amount = 3;
+    const double scale = std::clamp(std::sqrt(mostPixels / gray.total()), 1.0, 2.0);
+    cv::Mat large, soft;
+    cv::resize(gray, large, {}, scale, scale, cv::INTER_CUBIC);
+    cv::GaussianBlur(large, soft, {}, scale);
+    cv::addWeighted(large, 1 + amount, soft, -amount, 0, large);
+    return large;
+}
+
 void ReadQrCodes(const cv::Mat &gray, std::vector<Code> &codes)
 {
     const auto hints = ThoroughSearch(ZXing::BarcodeFormat::QRCode);
-    for (const ZXing::Result &result : ZXing::ReadBarcodes(ViewOf(gray), hints))
-        if (result.isValid())
-            Append(codes, result);
+    const cv::Mat inverted = ~gray; // some are white on a dark ground
+    for (const cv::Mat &picture : {BringOutModules(gray), inverted})
+        for (const ZXing::Result &result : ZXing::ReadBarcodes(ViewOf(picture), hints))
+            if (result.isValid())
+                Append(codes, result);
 }
 
 // A GS1 DataBar ends the process as well, as soon as it is read (version 1.4.0). ZBar reads them.
