@@ -3,6 +3,7 @@
 #include "capture/base/ztool.h"
 #include "capture/imaging/binarization.h"
 #include "capture/imaging/cut_page.h"
+#include "capture/imaging/marker_ink.h"
 #include "capture/imaging/picture_tools.h"
 
 #include <cmath>
@@ -65,7 +66,7 @@ bool CMatPro::MakeColorMode(cv::Mat source, cv::Mat &destination, int mode)
         destination = source;
         return true;
     }
-    cv::Mat gray = ToGrayBlueHeavy(source);
+    cv::Mat gray = mode == 2 ? ToGrayWithoutMarker(source) : ToGrayBlueHeavy(source);
     if (mode == 2) {
         gray = CBinarization().AdaptiveThreshold(gray, 121, 10, 0.35);
         CBinarization().RemoveNoise(gray, 5);
