@@ -82,23 +82,24 @@ cv::Mat GroundOf(const cv::Mat &gray, const cv::Mat &marked, const cv::Mat &ink)
 
 } // namespace
 
-cv::Mat ToGrayWithoutMarker(const cv::Mat &picture)
+cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture)
 {
-    cv::Mat gray = ToGrayBlueHeavy(picture);
     if (picture.channels() != 3 || std::min(picture.cols, picture.rows) < kStep)
         return gray;
-    cv::Mat small, ground;
-    cv::resize(picture, small, picture.size() / kStep, 0, 0, cv::INTER_NEAREST);
+    const cv::Size size = picture.size() / kStep;
+    cv::Mat small, smallGray, ground;
+    cv::resize(picture, small, size, 0, 0, cv::INTER_NEAREST);
+    cv::resize(gray, smallGray, size, 0, 0, cv::INTER_NEAREST);
     const Samples samples = TakeSamples(small);
     cv::Mat marked = FindMarkers(samples);
     cv::dilate(marked, marked, cv::Mat::ones(5, 5, CV_8U)); // its soft edge
     const cv::Rect box = cv::boundingRect(marked);
     if (box.empty())
         return gray;
-    cv::Mat marks = gray(cv::Rect(box.tl() * kStep, box.size() * kStep));
-    cv::resize(GroundOf(ToGrayBlueHeavy(small), marked, samples.ink)(box), ground, marks.size(), 0,
-               0, cv::INTER_NEAREST);
+    cv::Mat result = gray.clone(), marks = result(cv::Rect(box.tl() * kStep, box.size() * kStep));
+    cv::resize(GroundOf(smallGray, marked, samples.ink)(box), ground, marks.size(), 0, 0,
+               cv::INTER_NEAREST);
     ShowStep("marked ground", ground);
     cv::divide(marks, ground, marks, 255);
-    return gray;
+    return result;
 }

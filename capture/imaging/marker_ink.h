@@ -2,6 +2,6 @@
 
 #include <opencv2/core.hpp>
 
-// Gray as ToGrayBlueHeavy makes it, for a page that will be black and white: what somebody marked
-// with a highlighter, or wrote on a pale coloured ground, stands on paper there.
-cv::Mat ToGrayWithoutMarker(const cv::Mat &picture);
+// The gray picture of a page that will be black and white. What somebody marked with a highlighter,
+// or printed on a bright coloured ground, stands on paper there.
+cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture);

@@ -66,9 +66,9 @@ bool CMatPro::MakeColorMode(cv::Mat source, cv::Mat &destination, int mode)
         destination = source;
         return true;
     }
-    cv::Mat gray = mode == 2 ? ToGrayWithoutMarker(source) : ToGrayBlueHeavy(source);
+    cv::Mat gray = ToGrayBlueHeavy(source);
     if (mode == 2) {
-        gray = CBinarization().AdaptiveThreshold(gray, 121, 10, 0.35);
+        gray = CBinarization().AdaptiveThreshold(WithoutMarker(gray, source), 121, 10, 0.35);
         CBinarization().RemoveNoise(gray, 5);
         CCutPage().FillBlackEdgeRegion(gray, 0.05f, 21);
     }
