@@ -29,14 +29,6 @@
 namespace
 {
 
-// The preview and other captures look at the same frame: whoever draws takes a copy first.
-void MakeOwn(cv::Mat &picture)
-{
-    const bool alone = picture.u && CV_XADD(&picture.u->refcount, 0) == 1;
-    if (!alone)
-        picture = picture.clone();
-}
-
 void KeepNewestFiles(const QString &folder, int count)
 {
     const QStringList files = QDir(folder).entryList(QDir::Files, QDir::Time);
@@ -91,10 +83,17 @@ void CaptureTask::Run(cv::Mat frame, const SavingTurn *turn)
         drafts.push_back(MakeDraft(i));
     if (turn)
         turn->Wait();
-    for (size_t i = 0; i < m_pictures.size(); ++i)
-        if (!Guarded(__FUNCTION__,
-                     [&] { return SavePicture(m_pictures[i], static_cast<int>(i), drafts[i]); }))
-            ReportFailure();
+    for (size_t i = 0; i < m_pictures.size(); ++i) {
+        const bool saved = Guarded(__FUNCTION__, [&] {
+            return SavePicture(i, drafts[i]) || SaveAnew(i, drafts[i]) ||
+                   SaveElsewhere(i, drafts[i]);
+        });
+        if (saved)
+            continue;
+        if (!drafts[i].ocrCopy.isEmpty())
+            QFile::remove(drafts[i].ocrCopy);
+        ReportFailure();
+    }
 }
 
 void CaptureTask::SendEarlyThumbnail(cv::Mat &frame)
@@ -110,21 +109,35 @@ void CaptureTask::SendEarlyThumbnail(cv::Mat &frame)
     m_report.earlyLook(thumbnail);
 }
 
-void CaptureTask::Cut(const cv::Mat &frame)
+bool CaptureTask::CutOut(const cv::Mat &picture)
 {
+    m_pictures.clear();
     const bool cut = Guarded(__FUNCTION__, [&] {
-        return CutFrame(frame, m_order.rule.cutType,
+        return CutFrame(picture, m_order.rule.cutType,
                         {m_order.CutFlags(), m_order.cut, m_order.press.cutRectangle}, m_pictures);
     });
-    if (!cut || m_pictures.empty()) {
-        KeepWholeFrame(frame);
-        return;
+    return cut && !m_pictures.empty();
+}
+
+void CaptureTask::Cut(const cv::Mat &frame)
+{
+    const bool isBook = m_order.rule.cutType == CUT_BOOK;
+    const int angle = m_order.press.angle;
+    bool isTurned = false;
+    if (!CutOut(frame)) {
+        // Lines of text must run from left to right. In a preview turned by a quarter, those of a
+        // book do so either for the camera or for the operator.
+        cv::Mat seen = frame;
+        isTurned = isBook && TurnPicture(frame, seen, angle);
+        if (!isTurned || angle == 180 || !CutOut(seen))
+            KeepWholeFrame(seen);
     }
-    if (m_order.rule.cutType != CUT_BOOK || !m_order.rule.splitBook || m_pictures.size() != 2)
-        return;
-    const bool upsideDown = m_order.press.angle != 0 && m_order.press.angle % 180 == 0;
-    if (upsideDown != (m_order.cut.rightPageFirst != 0))
+    if (m_pictures.size() == 2 && m_order.SwapsBookPages())
         std::swap(m_pictures[0], m_pictures[1]);
+    if (!isTurned)
+        ForEachPicture("GetRotatedImage", [angle](cv::Mat &picture, cv::Mat &result) {
+            return TurnPicture(picture, result, angle);
+        });
 }
 
 void CaptureTask::KeepWholeFrame(const cv::Mat &frame)
@@ -169,10 +182,6 @@ void CaptureTask::ForEachPicture(const char *name, const Step &step)
 
 void CaptureTask::ImprovePages(cv::Size frame)
 {
-    if (m_order.IsQuarterTurn())
-        ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
-            return TurnPicture(picture, result, m_order.press.angle);
-        });
     if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
         ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
     if (!m_failed && m_order.rule.cutType != CUT_BOOK)
@@ -245,6 +254,11 @@ std::unique_ptr<SafeFile> CaptureTask::WriteHidden(cv::Mat &picture)
     const FileFormat *format = FormatOfNumber(rule.fileType);
     if (!format)
         return nullptr;
+    // Here and not where the capture comes from: a network folder may take a minute to answer.
+    if (!ZTool::mkdir(rule.folder)) {
+        m_failure = MissingFolderText(rule.folder);
+        return nullptr;
+    }
     const QString path = rule.folder + "/.draft." + format->suffix;
     auto file = std::make_unique<SafeFile>(path.toUtf8().toStdString());
     // What couldn't be cut stays a photograph: in black and white nothing could be read any more.
@@ -268,13 +282,14 @@ QStringList CaptureTask::ReadBarcodes(const cv::Mat &picture)
     return codes;
 }
 
-bool CaptureTask::SavePicture(cv::Mat &picture, int index, const Draft &draft)
+bool CaptureTask::SavePicture(size_t index, const Draft &draft)
 {
     // The name stays claimed until the texts beside the picture are written as well.
-    const OutputName name = NameDraft(picture, index, draft);
+    const OutputName name = NameDraft(draft);
     if (name.Path().isEmpty()) {
-        if (!draft.ocrCopy.isEmpty())
-            QFile::remove(draft.ocrCopy);
+        LogError(QString("Save image failed: %1, color mode: %2, index: %3")
+                     .arg(m_order.rule.folder, QString::number(m_order.rule.colorMode),
+                          QString::number(index)));
         return false;
     }
     QJsonArray buttons;
@@ -282,26 +297,45 @@ bool CaptureTask::SavePicture(cv::Mat &picture, int index, const Draft &draft)
         buttons.append(BarcodeButton(name.Path(), draft.codes));
     if (!draft.ocrCopy.isEmpty())
         buttons.append(OcrButton(name.Path(), draft.ocrCopy));
-    ReportPicture(picture, name.Path(), buttons);
+    ReportPicture(m_pictures[index], name.Path(), buttons);
     return true;
 }
 
-OutputName CaptureTask::NameDraft(const cv::Mat &picture, int index, const Draft &draft)
+// The folder may have been tidied away since, and the draft with it.
+bool CaptureTask::SaveAnew(size_t index, Draft &draft)
 {
-    for (;;) {
+    draft.file = WriteHidden(m_pictures[index]);
+    return SavePicture(index, draft);
+}
+
+// The stick was pulled out, say. The page may have gone from the desk as well.
+bool CaptureTask::SaveElsewhere(size_t index, Draft &draft)
+{
+    const QString why = m_failure;
+    const QString wanted = std::exchange(m_order.rule.folder, g_strRootImageDir);
+    if (SaveAnew(index, draft)) {
+        m_report.trouble(
+            WithReason(why, tr("The page was saved in %1 instead.").arg(m_order.rule.folder)));
+        return true;
+    }
+    m_order.rule.folder = wanted;
+    m_failure = why;
+    return false;
+}
+
+OutputName CaptureTask::NameDraft(const Draft &draft)
+{
+    while (draft.file) {
         OutputName name =
             ClaimOutputPath(m_order.rule, m_order.IsNamedByBarcode() ? draft.codes : QStringList());
-        if (draft.file && !name.Path().isEmpty()) {
-            if (GiveName(*draft.file, name.Path().toUtf8().toStdString()))
-                return name;
-            if (PathIsTaken(name.Path())) // another program was quicker
-                continue;
-        }
-        LogError(QString("Save image failed: %1, color mode: %2, index: %3, empty: %4")
-                     .arg(name.Path(), QString::number(m_order.rule.colorMode),
-                          QString::number(index), QString::number(picture.empty())));
-        return {};
+        if (name.Path().isEmpty())
+            break;
+        if (GiveName(*draft.file, name.Path().toUtf8().toStdString()))
+            return name;
+        if (!PathIsTaken(name.Path())) // else another program was quicker
+            break;
     }
+    return {};
 }
 
 QString CaptureTask::SaveOcrCopy(const cv::Mat &picture)
@@ -323,6 +357,10 @@ QJsonObject CaptureTask::BarcodeButton(const QString &path, const QStringList &c
         if (CreateNewFile(file.Path().toUtf8().toStdString(), bytes.constData(),
                           static_cast<size_t>(bytes.size())))
             task["TargetFile"] = file.Path();
+        else
+            m_report.trouble(WithReason(
+                FailureText(errno),
+                tr("The codes of %1 can't be saved in a file.").arg(QFileInfo(path).fileName())));
     }
     QJsonObject button = ResultButton(TASK_BARCODE);
     button["task"] = task;

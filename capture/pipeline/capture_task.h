@@ -19,12 +19,13 @@ struct TaskReport
 {
     std::function<void(const QPixmap &thumbnail)> earlyLook;
     std::function<void(const OnePicture &picture)> picture;
+    std::function<void(const QString &news)> trouble; // for the operator; the picture is saved
 };
 
 // One capture on its way from the camera's frame to saved pictures. Needs no thread of its own.
 //
 // The operator's page comes first: a step that fails leaves the picture as it was, and only what
-// can't be saved at all is reported as a failure.
+// can't be saved at all, not even among the other pictures, is reported as a failure.
 class CaptureTask
 {
     Q_DECLARE_TR_FUNCTIONS(CaptureTask)
@@ -47,6 +48,7 @@ private:
     };
 
     void SendEarlyThumbnail(cv::Mat &frame);
+    bool CutOut(const cv::Mat &picture);
     void Cut(const cv::Mat &frame);
     void KeepWholeFrame(const cv::Mat &frame);
     void SaveErrorPicture(const cv::Mat &frame);
@@ -57,16 +59,17 @@ private:
     Draft MakeDraft(size_t index);
     std::unique_ptr<SafeFile> WriteHidden(cv::Mat &picture);
     QStringList ReadBarcodes(const cv::Mat &picture);
-    void AddWatermark(cv::Mat &picture);
-    bool SavePicture(cv::Mat &picture, int index, const Draft &draft); // false: nothing was saved
-    OutputName NameDraft(const cv::Mat &picture, int index, const Draft &draft);
+    bool SavePicture(size_t index, const Draft &draft); // false: nothing was saved
+    bool SaveAnew(size_t index, Draft &draft);
+    bool SaveElsewhere(size_t index, Draft &draft);
+    OutputName NameDraft(const Draft &draft);
     QString SaveOcrCopy(const cv::Mat &picture);
     QJsonObject BarcodeButton(const QString &path, const QStringList &codes);
     QJsonObject OcrButton(const QString &path, const QString &copy);
     void ReportPicture(const cv::Mat &picture, const QString &path, const QJsonArray &buttons);
     void ReportFailure();
 
-    const CaptureOrder m_order;
+    CaptureOrder m_order; // as ordered, but for the folder when that can't take the pictures
     const Resolution m_dpi;
     const QSize m_tile;
     const TaskReport m_report;

@@ -23,6 +23,16 @@ QString FailureText(int error)
     }
 }
 
+QString MissingFolderText(const QString &folder)
+{
+    return QCoreApplication::translate("FailureText", "Can not make path:%1.").arg(folder);
+}
+
+QString WithReason(const QString &reason, const QString &news)
+{
+    return reason.isEmpty() ? news : reason + '\n' + news;
+}
+
 static QString TextForFirst(const QStringList &files, bool (*isBad)(const QString &))
 {
     const auto bad = std::find_if(files.begin(), files.end(), isBad);

@@ -6,6 +6,11 @@
 // errno.
 QString FailureText(int error);
 
+QString MissingFolderText(const QString &folder); // it can't be made either
+
+// The news below its reason, if there is one.
+QString WithReason(const QString &reason, const QString &news);
+
 // The first of these of which only a part is left, for the operator; empty when all are whole.
 QString CutOffPictureText(const QStringList &files);
 

@@ -2,7 +2,6 @@
 
 #include "capture/base/log.h"
 #include "capture/base/settings.h"
-#include "capture/base/ztool.h"
 #include "capture/pipeline/capture_task.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/pipeline/merge_task.h"
@@ -51,10 +50,6 @@ void CSingleImageProThread::run()
 {
     m_bBusy = true;
     if (!m_jsTaskData.isEmpty()) {
-        // Here and not where the task comes from: a network folder may take a minute to answer.
-        const QString folder = FromJson<OutputRule>(m_jsTaskData).folder;
-        if (!ZTool::mkdir(folder))
-            emit sg_savePathMissing(folder);
         if (IsMerge(m_jsTaskData))
             do_image_merge();
         else
@@ -85,6 +80,7 @@ void CSingleImageProThread::do_image_process()
             emit sg_onePictureFinished(group, pages, made.pixmap, made.strFile, false, false,
                                        made.jsButtons);
         };
+        report.trouble = [=](const QString &news) { emit sg_captureTrouble(news); };
         Guarded(__FUNCTION__, [&] {
             CaptureTask task(order, m_dpi, {m_iScaleWidth, m_iScaleHeight}, report);
             task.Run(std::move(m_matBuffer), m_savingTurn.get());

@@ -112,8 +112,8 @@ public:
 
 signals:
     void sg_taskProcessFinished(int taskId);
-    // The task's folder can't be made, so the task is going to fail.
-    void sg_savePathMissing(QString folder);
+    // What the operator must know of a capture that was saved.
+    void sg_captureTrouble(QString news);
     // The end of a merge. The data is the order's MergeMark, by which the sender knows its merge
     // again.
     void sg_mergeProcessFinished(bool success, QJsonObject data);

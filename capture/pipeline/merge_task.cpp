@@ -18,6 +18,10 @@ bool MergeTask::Run(OnePicture &result) const
     result.strFile = CutOffPictureText(m_order.sources);
     if (!result.strFile.isEmpty())
         return false;
+    if (!ZTool::mkdir(m_order.folder)) {
+        result.strFile = MissingFolderText(m_order.folder);
+        return false;
+    }
     for (;;) {
         const OutputName name = ClaimOutputPath(m_order);
         if (name.Path().isEmpty()) {

@@ -25,10 +25,11 @@ constexpr uint8_t SM2_CURVE_GY[kNumber] = {
     0xBC, 0x37, 0x36, 0xA2, 0xF4, 0xF6, 0x77, 0x9C, 0x59, 0xBD, 0xCE, 0xE3, 0x6B, 0x69, 0x21, 0x53,
     0xD0, 0xA9, 0x87, 0x7C, 0xC6, 0x2A, 0x47, 0x40, 0x02, 0xDF, 0x32, 0xE5, 0x21, 0x39, 0xF0, 0xA0};
 
-// A digest of a message in pieces. Used by one thread at a time.
+// A digest of a message in pieces.
 struct host_hash
 {
-    std::unique_ptr<HostDigest> context; // none once it is finished
+    std::mutex mutex;
+    std::unique_ptr<HostDigest> context; // none once it is finished: it can't be read again
 };
 
 std::optional<HostDigest::Algorithm> hash_md_for_alg(ULONG algorithm)
@@ -55,11 +56,9 @@ bool compute_sm2_za_host(const ECCPUBLICKEYBLOB &key, const BYTE *id, size_t idL
            digest->Finish(z);
 }
 
-// A finished digest can be neither continued nor read again.
-std::shared_ptr<host_hash> OpenHash(HANDLE handle)
+Held<host_hash> HashOf(HANDLE handle)
 {
-    std::shared_ptr<host_hash> hash = ObjectOf<host_hash>(handle, HANDLE_HASH);
-    return hash && hash->context ? hash : nullptr;
+    return Held(ObjectOf<host_hash>(handle, HANDLE_HASH));
 }
 
 uint32_t Finish(host_hash &hash, BYTE *output, ULONG *length)
@@ -116,8 +115,8 @@ ULONG SKF_Digest(HANDLE hHash, const BYTE *pbData, ULONG ulDataLen, BYTE *pbHash
         *pulHashLen = kDigestLength;
         return SAR_OK;
     }
-    const std::shared_ptr<host_hash> hash = OpenHash(hHash);
-    if (!hash)
+    const Held<host_hash> hash = HashOf(hHash);
+    if (!hash || !hash->context)
         return SAR_HASHOBJERR;
     if (!pbData && ulDataLen > 0)
         return SAR_INVALIDPARAMERR;
@@ -136,8 +135,8 @@ ULONG SKF_DigestUpdate(HANDLE hHash, const BYTE *pbData, ULONG ulDataLen)
         return SAR_INVALIDHANDLEERR;
     if (!pbData || ulDataLen == 0)
         return SAR_INVALIDPARAMERR;
-    const std::shared_ptr<host_hash> hash = OpenHash(hHash);
-    if (!hash)
+    const Held<host_hash> hash = HashOf(hHash);
+    if (!hash || !hash->context)
         return SAR_HASHOBJERR;
     return hash->context->Add(pbData, ulDataLen) ? SAR_OK : SAR_HASHERR;
 }

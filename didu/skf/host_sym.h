@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 
 enum
 {
@@ -19,7 +20,7 @@ int sm4_mode(ULONG algorithm);
 uint32_t sm4_cipher_for_alg(ULONG algorithm, int encrypts, const uint8_t *key,
                             std::unique_ptr<Sm4Cipher> &cipher);
 
-// A session key that works on the host. Used by one thread at a time.
+// A session key that works on the host.
 struct host_sym
 {
     host_sym(ULONG algorithm, const uint8_t *keyBytes);
@@ -28,7 +29,9 @@ struct host_sym
     host_sym &operator=(const host_sym &) = delete;
 
     const ULONG algorithm;
-    uint8_t key[kSm4Block];
+    uint8_t key[kSm4Block]; // never changes
+
+    std::mutex mutex; // guards what follows
     uint8_t iv[kSm4Block] = {};
     ULONG padding = 0;
 

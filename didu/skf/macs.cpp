@@ -10,11 +10,12 @@
 namespace
 {
 
-// The last block of a message's CBC encryption. Used by one thread at a time.
+// The last block of a message's CBC encryption.
 struct host_mac
 {
     ~host_mac() { WipeMemory(value, sizeof value); }
 
+    std::mutex mutex;
     std::unique_ptr<Sm4Cipher> context; // none once it is finished
     uint8_t value[kSm4Block];           // after the blocks so far
 };
@@ -40,9 +41,9 @@ uint32_t host_mac_process(host_mac &mac, const BYTE *data, size_t length)
     return SAR_OK;
 }
 
-std::shared_ptr<host_mac> MacOf(HANDLE handle)
+Held<host_mac> MacOf(HANDLE handle)
 {
-    return ObjectOf<host_mac>(handle, HANDLE_MAC);
+    return Held(ObjectOf<host_mac>(handle, HANDLE_MAC));
 }
 
 bool IsTooSmall(ULONG *length)
@@ -87,7 +88,7 @@ ULONG SKF_Mac(HANDLE hMac, const BYTE *pbData, ULONG ulDataLen, BYTE *pbMacData,
         *pulMacLen = kSm4Block;
         return SAR_OK;
     }
-    const std::shared_ptr<host_mac> mac = MacOf(hMac);
+    const Held<host_mac> mac = MacOf(hMac);
     if (!mac || !mac->context)
         return SAR_INVALIDHANDLEERR;
     if (IsTooSmall(pulMacLen))
@@ -106,7 +107,7 @@ ULONG SKF_MacUpdate(HANDLE hMac, const BYTE *pbData, ULONG ulDataLen)
         return SAR_INVALIDHANDLEERR;
     if (!pbData || ulDataLen == 0)
         return SAR_INVALIDPARAMERR;
-    const std::shared_ptr<host_mac> mac = MacOf(hMac);
+    const Held<host_mac> mac = MacOf(hMac);
     return mac ? host_mac_process(*mac, pbData, ulDataLen) : uint32_t{SAR_INVALIDHANDLEERR};
 }
 
@@ -120,7 +121,7 @@ ULONG SKF_MacFinal(HANDLE hMac, BYTE *pbMacData, ULONG *pulMacDataLen)
         *pulMacDataLen = kSm4Block;
         return SAR_OK;
     }
-    const std::shared_ptr<host_mac> mac = MacOf(hMac);
+    const Held<host_mac> mac = MacOf(hMac);
     const bool isOpen = mac && mac->context;
     if (isOpen && IsTooSmall(pulMacDataLen))
         return SAR_BUFFER_TOO_SMALL; // the value can still be fetched

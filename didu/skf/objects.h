@@ -3,6 +3,7 @@
 #include "didu/transport/keylink.h"
 
 #include <memory>
+#include <mutex>
 
 // The library's own objects behind handles. Whoever asks for one keeps it alive: pulling out a key
 // destroys handles while other threads work with what is behind them.
@@ -34,3 +35,23 @@ std::shared_ptr<Object> ObjectOf(void *handle, int type)
         return nullptr;
     return std::static_pointer_cast<Object>(object);
 }
+
+// What is behind a session key, digest or MAC, for one thread at a time: others wait meanwhile.
+// False without an object.
+template <typename Object>
+class Held
+{
+public:
+    explicit Held(std::shared_ptr<Object> object) : m_object(std::move(object))
+    {
+        if (m_object)
+            m_turn = std::unique_lock<std::mutex>(m_object->mutex);
+    }
+    explicit operator bool() const { return m_object != nullptr; }
+    Object &operator*() const { return *m_object; }
+    Object *operator->() const { return m_object.get(); }
+
+private:
+    std::shared_ptr<Object> m_object;
+    std::unique_lock<std::mutex> m_turn; // ends before the object may
+};

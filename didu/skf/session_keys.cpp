@@ -24,14 +24,14 @@ uint32_t MakeHandle(msc_handle *transport, ULONG algorithm, const uint8_t *key, 
 }
 
 // Null also for a handle whose key never left its device.
-std::shared_ptr<host_sym> SymOf(HANDLE key)
+Held<host_sym> SymOf(HANDLE key)
 {
-    return ObjectOf<host_sym>(key, HANDLE_SESSION_KEY);
+    return Held(ObjectOf<host_sym>(key, HANDLE_SESSION_KEY));
 }
 
 uint32_t Init(HANDLE key, const BLOCKCIPHERPARAM &parameters, int encrypts)
 {
-    const std::shared_ptr<host_sym> sym = SymOf(key);
+    const Held<host_sym> sym = SymOf(key);
     if (!sym)
         return SAR_INVALIDHANDLEERR;
     if (parameters.IVLen > sizeof sym->iv)
@@ -98,7 +98,7 @@ ULONG SKF_DecryptInit(HANDLE hKey, BLOCKCIPHERPARAM DecryptParam)
 ULONG SKF_Encrypt(HANDLE hKey, const BYTE *pbData, ULONG ulDataLen, BYTE *pbEncryptedData,
                   ULONG *pulEncryptedLen)
 {
-    const std::shared_ptr<host_sym> sym = SymOf(hKey);
+    const Held<host_sym> sym = SymOf(hKey);
     if (!sym)
         return SAR_INVALIDHANDLEERR;
     if (!pbData || !pulEncryptedLen)
@@ -113,7 +113,7 @@ ULONG SKF_Encrypt(HANDLE hKey, const BYTE *pbData, ULONG ulDataLen, BYTE *pbEncr
 ULONG SKF_Decrypt(HANDLE hKey, const BYTE *pbEncryptedData, ULONG ulEncryptedLen, BYTE *pbData,
                   ULONG *pulDataLen)
 {
-    const std::shared_ptr<host_sym> sym = SymOf(hKey);
+    const Held<host_sym> sym = SymOf(hKey);
     if (!sym)
         return SAR_INVALIDHANDLEERR;
     if (!pbEncryptedData || !pulDataLen)
@@ -127,7 +127,7 @@ ULONG SKF_Decrypt(HANDLE hKey, const BYTE *pbEncryptedData, ULONG ulEncryptedLen
 ULONG SKF_EncryptUpdate(HANDLE hKey, const BYTE *pbData, ULONG ulDataLen, BYTE *pbEncryptedData,
                         ULONG *pulEncryptedLen)
 {
-    const std::shared_ptr<host_sym> sym = SymOf(hKey);
+    const Held<host_sym> sym = SymOf(hKey);
     if (!sym)
         return SAR_INVALIDHANDLEERR;
     if (!pbData || !pulEncryptedLen)
@@ -138,7 +138,7 @@ ULONG SKF_EncryptUpdate(HANDLE hKey, const BYTE *pbData, ULONG ulDataLen, BYTE *
 ULONG SKF_DecryptUpdate(HANDLE hKey, const BYTE *pbEncryptedData, ULONG ulEncryptedLen,
                         BYTE *pbData, ULONG *pulDataLen)
 {
-    const std::shared_ptr<host_sym> sym = SymOf(hKey);
+    const Held<host_sym> sym = SymOf(hKey);
     if (!sym)
         return SAR_INVALIDHANDLEERR;
     if (!pbEncryptedData || !pulDataLen)
@@ -148,7 +148,7 @@ ULONG SKF_DecryptUpdate(HANDLE hKey, const BYTE *pbEncryptedData, ULONG ulEncryp
 
 ULONG SKF_EncryptFinal(HANDLE hKey, BYTE *pbEncryptedData, ULONG *pulEncryptedDataLen)
 {
-    const std::shared_ptr<host_sym> sym = SymOf(hKey);
+    const Held<host_sym> sym = SymOf(hKey);
     if (!sym)
         return SAR_INVALIDHANDLEERR;
     if (!pulEncryptedDataLen)
@@ -159,7 +159,7 @@ ULONG SKF_EncryptFinal(HANDLE hKey, BYTE *pbEncryptedData, ULONG *pulEncryptedDa
 // Updates have handed over every block; padding stays in the data.
 ULONG SKF_DecryptFinal(HANDLE hKey, BYTE *, ULONG *pulDecryptedDataLen)
 {
-    const std::shared_ptr<host_sym> sym = SymOf(hKey);
+    const Held<host_sym> sym = SymOf(hKey);
     if (!sym)
         return SAR_INVALIDHANDLEERR;
     if (!pulDecryptedDataLen)

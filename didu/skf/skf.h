@@ -7,7 +7,10 @@
  * again. So does a process that was forked off: it connects, opens and logs in for itself.
  *
  * Whoever connects the same key, or opens the same application or container, once more gets the
- * same handle, and the first to close it closes it for all threads.
+ * same handle, and the first to close it closes it for all threads. A process has 64 handles at
+ * most, of all kinds and keys together; then functions return SAR_MEMORYERR.
+ *
+ * Any thread may call. Those that use one session key, digest or MAC take turns.
  *
  * Names have 1 to 64 bytes, those of files 32; PINs have 1 to 16, and a key may want more than one.
  *

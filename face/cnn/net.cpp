@@ -4,6 +4,20 @@
 
 #include <algorithm>
 
+namespace
+{
+
+// Axes that a shape doesn't have count as 1: some layers give every blob four of them.
+bool IsSameShape(std::vector<int> a, std::vector<int> b)
+{
+    const size_t axes = std::max(a.size(), b.size());
+    a.resize(axes, 1);
+    b.resize(axes, 1);
+    return a == b;
+}
+
+} // namespace
+
 template <typename Dtype>
 struct Net<Dtype>::Wiring
 {
@@ -182,7 +196,8 @@ bool Net<Dtype>::ReshapeLayer(size_t index)
     // A layer that reads and writes one blob can't give it another shape than it reads.
     return !layers_[index]->failed() &&
            std::all_of(inPlace.begin(), inPlace.end(), [](const auto &blob) {
-               return Check(blob.first->shape() == blob.second, "top.shape() == bottom.shape()",
+               return Check(IsSameShape(blob.first->shape(), blob.second),
+                            "top.shape() == bottom.shape()",
                             "A layer that works in place has to keep the shape.");
            });
 }

@@ -10,6 +10,7 @@
 #include <cstring>
 #include <mutex>
 #include <opencv2/imgcodecs.hpp>
+#include <shared_mutex>
 
 namespace
 {
@@ -21,16 +22,29 @@ constexpr float kLikenessAtLimit = 1 - kSamePerson * kSamePerson / 2;
 static_assert(FR_SAME_PERSON_LIKENESS > kLikenessAtLimit - 1e-4F &&
               FR_SAME_PERSON_LIKENESS < kLikenessAtLimit + 1e-4F);
 
-std::mutex g_lock; // the detector serves one call at a time
 std::unique_ptr<FaceEngine> g_engine;
+std::mutex g_turn; // the engine works for one call at a time; pictures are decoded before
 
-// Ends the engine before what it stands on: the call that another thread is in when the program
-// ends is finished, and later ones find no engine.
+// Calls use the engine side by side; only who makes or ends it has to be alone.
+std::shared_mutex g_lock;
+std::mutex g_entrance; // keeps further calls from overtaking whoever waits for that
+using Beside = std::shared_lock<std::shared_mutex>;
+using Alone = std::unique_lock<std::shared_mutex>;
+
+template <typename Lock>
+Lock Enter()
+{
+    const std::lock_guard<std::mutex> entrance(g_entrance);
+    return Lock(g_lock);
+}
+
+// Ends the engine before what it stands on: the calls that other threads are in when the program
+// ends are finished, and later ones find no engine.
 struct EngineEnd
 {
     ~EngineEnd()
     {
-        const std::lock_guard<std::mutex> lock(g_lock);
+        const Alone lock = Enter<Alone>();
         g_engine.reset();
     }
 };
@@ -43,11 +57,11 @@ void WarmUp(FaceEngine &engine)
     engine.FindFaces(DecodePicture(picture.data(), int(picture.size())));
 }
 
-template <typename Call>
+template <typename Lock, typename Call>
 int Guarded(const char *function, const Call &call)
 {
     try {
-        const std::lock_guard<std::mutex> lock(g_lock);
+        const Lock lock = Enter<Lock>();
         return call();
     } catch (const std::exception &error) {
         YV_LOG("[%s]Catch std exception: %s", function, error.what());
@@ -55,10 +69,10 @@ int Guarded(const char *function, const Call &call)
     }
 }
 
-template <typename Call>
+template <typename Lock = Beside, typename Call>
 int WithEngine(const char *function, const Call &call)
 {
-    return Guarded(function, [&] { return g_engine ? call(*g_engine) : int(FR_NO_ENGINE); });
+    return Guarded<Lock>(function, [&] { return g_engine ? call(*g_engine) : int(FR_NO_ENGINE); });
 }
 
 std::string ToText(const cv::Rect &face)
@@ -86,6 +100,7 @@ int MakeFeature(FaceEngine &engine, unsigned char *data, int size, std::vector<f
     const cv::Mat picture = DecodePicture(data, size);
     if (picture.empty())
         return FR_BAD_PICTURE;
+    const std::lock_guard<std::mutex> turn(g_turn);
     const cv::Rect face = engine.FindBestFace(picture);
     if (face.empty())
         return FR_NO_FACE;
@@ -123,7 +138,9 @@ std::vector<float> ReadFeature(const FaceEngine &engine, const unsigned char *by
 
 int FRInitAL()
 {
-    return Guarded("FRInitAL", [] {
+    if (GetFeatureLength() > 0) // ready, and perhaps at work
+        return 0;
+    return Guarded<Alone>("FRInitAL", [] {
         if (g_engine)
             return 0;
         const std::string folder = CFilePro::GetCurrentFolder();
@@ -139,7 +156,7 @@ int FRInitAL()
 
 int FRUnInitAL()
 {
-    return WithEngine("FRUnInitAL", [](FaceEngine &) {
+    return WithEngine<Alone>("FRUnInitAL", [](FaceEngine &) {
         g_engine.reset();
         return 0;
     });
@@ -153,6 +170,7 @@ int FRDetection(unsigned char *picture, int size, unsigned char *reply, int repl
         const cv::Mat image = DecodePicture(picture, size);
         if (image.empty())
             return int(FR_BAD_PICTURE);
+        const std::lock_guard<std::mutex> turn(g_turn);
         const std::vector<cv::Rect> faces = engine.FindFaces(image);
         size_t count = faces.size();
         std::string text = MakeReply(faces, count);
@@ -201,6 +219,7 @@ int GetFeaturesFromFileWithRect(unsigned char *picture, int size, unsigned char 
         if (IsTooSmall(width, height))
             return int(FR_FACE_TOO_SMALL);
         std::vector<float> values(engine.FeatureSize());
+        const std::lock_guard<std::mutex> turn(g_turn);
         engine.MakeFeature(image, {x, y, width, height}, values.data());
         memcpy(feature, values.data(), values.size() * sizeof(float));
         return 0;
@@ -243,6 +262,7 @@ int FRSetDetectionPara(int minFaceSize, float minFaceRatio, int bestFacePolicy)
         if (minFaceSize < kSmallestKnownFace || !(minFaceRatio >= 0 && minFaceRatio < 1) ||
             !isKnown)
             return int(FR_BAD_ARGUMENT);
+        const std::lock_guard<std::mutex> turn(g_turn);
         engine.settings = {minFaceSize, minFaceRatio,
                            bestFacePolicy == 0 ? FaceEngine::Best::Largest
                                                : FaceEngine::Best::MostCentral};

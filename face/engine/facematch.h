@@ -1,7 +1,7 @@
 #pragma once
 
 // What libfacematch.so offers to programs that load it and find its functions by name. Its models
-// lie beside it. Any thread may call it; calls wait for each other.
+// lie beside it. Any thread may call it; faces are looked for in one picture at a time.
 //
 // Pictures are the bytes of a JPEG, PNG or BMP file. Places in them count from the upper left
 // corner of the picture as people see it, turned as its EXIF data say. Results are 0 for success,

@@ -46,15 +46,19 @@ std::vector<std::string_view> SplitRequest(std::string_view text)
     }
 }
 
+std::string_view SendableStart(std::string_view text)
+{
+    websocketpp::utf8_validator::validator validator;
+    size_t end = 0;
+    for (size_t i = 0; i < text.size() && validator.consume(uint8_t(text[i])); ++i)
+        if (validator.complete())
+            end = i + 1;
+    return text.substr(0, end);
+}
+
 std::string RefuseUnknown(std::string_view request, int result)
 {
-    const std::string_view command = SplitRequest(request)[0].substr(0, kLongestCommand);
-    websocketpp::utf8_validator::validator validator;
-    size_t textEnd = 0;
-    for (size_t i = 0; i < command.size() && validator.consume(uint8_t(command[i])); ++i)
-        if (validator.complete())
-            textEnd = i + 1;
-    return MakeReply(command.substr(0, textEnd), result);
+    return MakeReply(SendableStart(SplitRequest(request)[0].substr(0, kLongestCommand)), result);
 }
 
 bool ToNumber(std::string_view text, int &number)

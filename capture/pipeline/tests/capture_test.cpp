@@ -3,6 +3,8 @@
 #include "testkit/temporary_folder.h"
 
 #include "capture/base/app_log.h"
+#include "capture/base/settings.h"
+#include "capture/pipeline/saving_turn.h"
 
 #include <QDir>
 #include <QFile>
@@ -166,7 +168,6 @@ TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
     };
     const Case cases[] = {
         {cv::Mat(), CaptureRule(folder.Path())},
-        {Frame(), CaptureRule("/dev/null/pages")},
         {Frame(), CaptureRule(folder.Path(), {{"FileType", 6}})},
         {cv::Mat(480, 640, CV_16UC2, cv::Scalar(1)),
          CaptureRule(folder.Path())}, // no camera makes it
@@ -182,6 +183,42 @@ TEST(Capture, ReportsOneFailureWhenNothingCanBeSaved)
     // The worker lives on.
     EXPECT_EQ(runner.Capture(Frame(), CaptureRule(folder.Path())).listPictures.size(), 1);
     EXPECT_EQ(folder.Count(), 1u);
+}
+
+// The folder may lie on a stick that was pulled out.
+TEST(Capture, KeepsAPageThatItsFolderCannotTakeAmongTheOthers)
+{
+    TemporaryFolder folder;
+    TaskRunner runner(1);
+    QStringList news;
+    QObject::connect(runner.Manager().GetWorkThread(0), &CSingleImageProThread::sg_captureTrouble,
+                     qApp, [&news](const QString &one) { news.append(one); });
+    const QString missing = "Can not make path:/dev/null/pages.";
+    const QJsonObject rules = CaptureRule("/dev/null/pages");
+    g_strRootImageDir = QString::fromStdString(folder.Path());
+    const QString saved = runner.Capture(Frame(), rules).listPictures.value(0).strFile;
+    EXPECT_EQ(QFileInfo(saved).path().toStdString(), folder.Path());
+    EXPECT_TRUE(QFile::exists(saved));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return news.size() == 1; }, 20000));
+    EXPECT_TRUE(news[0].startsWith(missing) && news[0].contains(g_strRootImageDir))
+        << news[0].toStdString();
+
+    g_strRootImageDir.clear();
+    EXPECT_EQ(runner.Capture(Frame(), rules).listPictures.value(0).strFile, missing);
+}
+
+TEST(Capture, SavesAPageWhoseFolderWasTidiedAwayMeanwhile)
+{
+    TemporaryFolder folder;
+    const QString pages = QString::fromStdString(folder / "pages");
+    TaskRunner runner(1);
+    auto another = std::make_unique<SavingTurn>(pages); // the page waits for it, as good as saved
+    ASSERT_TRUE(runner.Add(Frame(), CaptureRule(pages.toStdString())));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !FilesIn(pages.toStdString()).empty(); }, 20000));
+    ASSERT_TRUE(QDir(pages).removeRecursively());
+    another.reset();
+    const QString saved = runner.Pick(2).listPictures.value(0).strFile;
+    EXPECT_TRUE(saved.startsWith(pages) && QFile::exists(saved)) << saved.toStdString();
 }
 
 TEST(Capture, SaysThatTheDiskIsFull)
@@ -242,8 +279,10 @@ TEST(Capture, NeverReplacesAFile)
     TaskRunner runner;
     for (const char *name : {"Old.jpg", "Old-001.jpg"})
         Touch(folder / name, name);
-    runner.Capture(Frame(), CaptureRule(folder.Path(), {{"CustomFileName", "Old"}}));
-    EXPECT_THAT(FilesIn(folder.Path()), ElementsAre("Old-001.jpg", "Old-002.jpg", "Old.jpg"));
+    for (const char *typed : {"Old", "Old.JPG"})
+        runner.Capture(Frame(), CaptureRule(folder.Path(), {{"CustomFileName", typed}}));
+    EXPECT_THAT(FilesIn(folder.Path()),
+                ElementsAre("Old-001.jpg", "Old-002.jpg", "Old-003.jpg", "Old.jpg"));
     EXPECT_EQ(ReadWhole(folder / "Old.jpg"), "Old.jpg");
     EXPECT_EQ(ReadWhole(folder / "Old-001.jpg"), "Old-001.jpg");
 }

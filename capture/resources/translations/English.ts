@@ -549,6 +549,14 @@ Some of them take effect when the application is restarted.</translation>
         <source>Generation Failure</source>
         <translation>The picture can&apos;t be made</translation>
     </message>
+    <message>
+        <source>The page was saved in %1 instead.</source>
+        <translation>The page was saved in %1 instead.</translation>
+    </message>
+    <message>
+        <source>The codes of %1 can&apos;t be saved in a file.</source>
+        <translation>The codes of %1 can&apos;t be saved in a file.</translation>
+    </message>
 </context>
 <context>
     <name>Captures</name>
@@ -621,6 +629,10 @@ Please make sure that the program may write there.</translation>
     <message>
         <source>This picture can&apos;t be read: %1</source>
         <translation>This picture can&apos;t be read: %1</translation>
+    </message>
+    <message>
+        <source>Can not make path:%1.</source>
+        <translation>The folder can&apos;t be created: %1</translation>
     </message>
 </context>
 <context>
@@ -952,10 +964,6 @@ error message:%2</source>
     <message>
         <source>error</source>
         <translation>Error</translation>
-    </message>
-    <message>
-        <source>Can not make path:%1.</source>
-        <translation>The folder can&apos;t be created: %1</translation>
     </message>
     <message>
         <source>Stop Continuous</source>

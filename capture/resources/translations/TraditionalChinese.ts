@@ -549,6 +549,14 @@ Some configures will take effect after you restart the application.</source>
         <source>Generation Failure</source>
         <translation>產生失敗</translation>
     </message>
+    <message>
+        <source>The page was saved in %1 instead.</source>
+        <translation>頁面已改存到 %1。</translation>
+    </message>
+    <message>
+        <source>The codes of %1 can&apos;t be saved in a file.</source>
+        <translation>無法將 %1 的條碼內容儲存到檔案。</translation>
+    </message>
 </context>
 <context>
     <name>Captures</name>
@@ -621,6 +629,10 @@ Please ensure that the program has sufficient permissions.</source>
     <message>
         <source>This picture can&apos;t be read: %1</source>
         <translation>無法讀取圖片：%1</translation>
+    </message>
+    <message>
+        <source>Can not make path:%1.</source>
+        <translation>無法建立資料夾：%1。</translation>
     </message>
 </context>
 <context>
@@ -952,10 +964,6 @@ error message:%2</source>
     <message>
         <source>error</source>
         <translation>錯誤</translation>
-    </message>
-    <message>
-        <source>Can not make path:%1.</source>
-        <translation>無法建立資料夾：%1。</translation>
     </message>
     <message>
         <source>Stop Continuous</source>

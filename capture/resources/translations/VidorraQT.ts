@@ -549,6 +549,14 @@ Some configures will take effect after you restart the application.</source>
         <source>Generation Failure</source>
         <translation>生成失败</translation>
     </message>
+    <message>
+        <source>The page was saved in %1 instead.</source>
+        <translation>页面已改存到 %1。</translation>
+    </message>
+    <message>
+        <source>The codes of %1 can&apos;t be saved in a file.</source>
+        <translation>无法将 %1 的条码内容保存到文件。</translation>
+    </message>
 </context>
 <context>
     <name>Captures</name>
@@ -621,6 +629,10 @@ Please ensure that the program has sufficient permissions.</source>
     <message>
         <source>This picture can&apos;t be read: %1</source>
         <translation>无法读取图片：%1</translation>
+    </message>
+    <message>
+        <source>Can not make path:%1.</source>
+        <translation>无法创建文件夹：%1。</translation>
     </message>
 </context>
 <context>
@@ -952,10 +964,6 @@ error message:%2</source>
     <message>
         <source>error</source>
         <translation>错误</translation>
-    </message>
-    <message>
-        <source>Can not make path:%1.</source>
-        <translation>无法创建文件夹：%1。</translation>
     </message>
     <message>
         <source>Stop Continuous</source>

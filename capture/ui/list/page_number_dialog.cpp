@@ -36,10 +36,12 @@ void ZChangePageNumberDialog::SetupUI()
 
 void ZChangePageNumberDialog::SetCurrentPageNumber(int iPageNumber)
 {
-    if (iPageNumber < 0)
+    if (iPageNumber < 0) {
         LogError(QString("page number : %1").arg(iPageNumber));
-    else
-        m_pEditPageNumber->setText(QString::number(iPageNumber));
+        return;
+    }
+    m_pEditPageNumber->setText(QString::number(iPageNumber));
+    m_pEditPageNumber->selectAll(); // what is typed takes its place
 }
 
 bool ZChangePageNumberDialog::SaveData()

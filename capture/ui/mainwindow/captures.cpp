@@ -45,7 +45,7 @@ Captures::Captures(ListPanel &lists)
                 &Captures::FinishMerge);
         connect(worker, &CSingleImageProThread::sg_scalePictureFinished, this,
                 &Captures::ShowEarly);
-        connect(worker, &CSingleImageProThread::sg_savePathMissing, this, &Captures::FolderMissing);
+        connect(worker, &CSingleImageProThread::sg_captureTrouble, this, &Captures::Trouble);
     }
     connect(m_workers.get(), &CImageProThreadManager::sg_picturesForPicking, this, &Captures::Pick);
     m_workers->start();
@@ -169,7 +169,7 @@ void Captures::PickPictures(int id, bool bPages, int iTriesLeft)
         DoWhatWaited();
     }
     if (!failure.isEmpty())
-        emit NotSaved(failure);
+        emit Trouble(failure);
 }
 
 void Captures::AfterThose(Act act)

@@ -48,8 +48,7 @@ public slots:
     void FinishMerge(bool bMerged, QJsonObject mark);
 
 signals:
-    void FolderMissing(QString strFolder);
-    void NotSaved(QString strWhy); // the list shows which capture
+    void Trouble(QString strNews); // a capture was not saved, or not as it should be
     void Merging(QString strNews); // a large document takes a while; empty: no longer
     void Merged(bool bMerged, QJsonObject mark);
     void CardSideShown(CGraphicsModule *pModule, bool bPages, int iCardRun);

@@ -1,6 +1,7 @@
 #include "capture/ui/mainwindow/main_window.h"
 
 #include "capture/base/settings.h"
+#include "capture/base/ztool.h"
 #include "capture/pipeline/capture_order.h"
 #include "capture/pipeline/ways_to_cut.h"
 #include "capture/ui/mainwindow/buttons_box.h"
@@ -20,14 +21,20 @@
 
 void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
 {
+    if (TakeRule(jsRule))
+        EndCaptureRun();
+}
+
+// False when the rule makes no sense: the one before stays.
+bool VidorraQTMainWindow::TakeRule(const QJsonObject &jsRule)
+{
     CaptureOrder order(jsRule);
     int &cutType = order.rule.cutType;
     const WayToCut *way = FindWayToCut(cutType);
     if (!way)
-        return;
+        return false;
     if (way->isForBooks && g_bNoBookFlatten)
         cutType = CUT_NONE;
-    EndCaptureRun();
 
     order.press.settings = m_config.Settings();
     m_jsCurrentRule = order.ToJson();
@@ -35,6 +42,26 @@ void VidorraQTMainWindow::on_rulesChanged(QJsonObject jsRule)
     m_pFunctions->setVisible(order.rule.device == 0);
     ApplyRuleToPreview();
     CheckCardMergeMode();
+    return true;
+}
+
+// As its button holds it now, with what the operator has chosen beside it on the window. A run goes
+// on, and so does a card of which one side is there.
+void VidorraQTMainWindow::TakeRuleAfresh(CButtonsBox &box, int iButton, const QJsonObject &jsBefore)
+{
+    QJsonObject now;
+    if (!box.SetButtonChecked(iButton, true) || !box.GetButtonDataById(iButton, now)) {
+        box.ClickButtonById(0); // the default settings have fewer
+        return;
+    }
+    auto chosen = FromJson<CaptureRule>(jsBefore);
+    const QJsonObject before = ToJson(chosen), after = ToJson(FromJson<CaptureRule>(now));
+    chosen.cutType = m_pVideoFrame->GetCutPageType();
+    QJsonObject rule = ToJson(chosen);
+    m_pFunctions->GetData(rule);
+    const int cardRun = m_cards->GetRun();
+    if (TakeRule(ZTool::WithJsonChanges(rule, before, after).toObject()))
+        m_cards->ContinueRun(cardRun);
 }
 
 void VidorraQTMainWindow::ApplyRuleToPreview()
@@ -166,17 +193,11 @@ bool VidorraQTMainWindow::CaptureImage(QJsonObject jsRule, bool bFromFile, Shot 
     return m_captures->Add(shot.frame, order, m_cards->GetRun());
 }
 
-void VidorraQTMainWindow::on_savePathMissing(QString strFolder)
+// Who lays down page after page doesn't look at the list.
+void VidorraQTMainWindow::on_captureTrouble(QString strNews)
 {
     EndCaptureRun(); // or the next shot complains again
-    TellLostPages(this, tr("error"), tr("Can not make path:%1.").arg(strFolder));
-}
-
-// Who lays down page after page doesn't look at the list.
-void VidorraQTMainWindow::on_captureNotSaved(QString strWhy)
-{
-    EndCaptureRun();
-    TellLostPages(this, tr("error"), strWhy);
+    TellLostPages(this, tr("error"), strNews);
 }
 
 void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsData)

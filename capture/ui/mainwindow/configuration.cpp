@@ -9,12 +9,14 @@
 #include "capture/base/settings.h"
 #include "capture/base/vgtool.h"
 #include "capture/base/ztool.h"
+#include "capture/pipeline/failure_text.h"
 #include "common/safe_file.h"
 
 #include <QDir>
 #include <QFile>
 #include <QFileInfo>
 #include <QJsonDocument>
+#include <cerrno>
 
 namespace
 {
@@ -197,22 +199,24 @@ bool Configuration::Save(const QString &path)
         LogWarning("The damaged configuration file has no backup and is left alone.");
         return false;
     }
-    if (!ZTool::mkdir(QFileInfo(path).absolutePath())) {
-        m_owner.complain(tr("error") + "(1)" +
-                         tr("Can not Update Profile! \nPlease ensure that the program has "
-                            "sufficient permissions."));
-        return false;
-    }
     m_document.picturesFolder = g_strRootImageDir;
     const QJsonObject current = Document();
+    if (current == m_stored && QFileInfo::exists(path))
+        return true;
     QJsonObject document;
     if (m_stored.isEmpty() || Read(path, document) != 0 || document.isEmpty())
         document = current;
     else
         document = ZTool::WithJsonChanges(document, m_stored, current).toObject();
-    const int result = Encoder().Encode(path, QJsonDocument(document).toJson());
-    if (result != 0) {
-        LogError(QString("Save config data failed:%1").arg(result));
+    errno = 0;
+    if (!ZTool::mkdir(QFileInfo(path).absolutePath()) ||
+        Encoder().Encode(path, QJsonDocument(document).toJson()) != 0) {
+        const QString reason = FailureText(errno);
+        LogError("Save config data failed: " + reason);
+        m_owner.complain(WithReason(
+            reason, tr("error") + "(1)" +
+                        tr("Can not Update Profile! \nPlease ensure that the program has "
+                           "sufficient permissions.")));
         return false;
     }
     m_stored = current;

@@ -1,5 +1,6 @@
 #include "capture/ui/mainwindow/main_window.h"
 
+#include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/capture_run.h"
@@ -45,10 +46,14 @@ VidorraQTMainWindow::VidorraQTMainWindow(QWidget *parent)
     : QMainWindow(parent),
       m_strConfigPath(QString("%1/VidorraV4/VidorraV4_%2.data")
                           .arg(QDir::homePath(), QString::number(g_iDeviceBrand))),
-      m_config(
-          {[this](auto &stored, auto &version) { return WantsUpgrade(stored, version); },
-           [this] { return SelectLanguageForFirstTime(); }, [this] { UpdateLanguageState(); },
-           [this](auto &failure) { Tell(this, tr("error"), failure, QMessageBox::Critical); }}),
+      m_config({[this](auto &stored, auto &version) { return WantsUpgrade(stored, version); },
+                [this] { return SelectLanguageForFirstTime(); }, [this] { UpdateLanguageState(); },
+                [this](auto &failure) {
+                    if (m_bDisplayLost)
+                        LogError(failure);
+                    else
+                        Tell(this, tr("error"), failure, QMessageBox::Critical);
+                }}),
       m_borders(*this)
 {
     m_bReady = LoadConfig(m_strConfigPath);
@@ -85,8 +90,7 @@ void VidorraQTMainWindow::StartWork()
 void VidorraQTMainWindow::ConnectWork()
 {
     using Window = VidorraQTMainWindow;
-    connect(m_captures.get(), &Captures::FolderMissing, this, &Window::on_savePathMissing);
-    connect(m_captures.get(), &Captures::NotSaved, this, &Window::on_captureNotSaved);
+    connect(m_captures.get(), &Captures::Trouble, this, &Window::on_captureTrouble);
     connect(m_captures.get(), &Captures::Merged, this, &Window::on_mergedImageFinish);
     connect(m_captures.get(), &Captures::Merging, this,
             [this](const QString &text) { RefreshOCRMergeTooltip(text.isEmpty(), text, false); });
@@ -119,6 +123,8 @@ void VidorraQTMainWindow::FinishWithoutDisplay()
 
 void VidorraQTMainWindow::FinishWork(bool bDisplay)
 {
+    if (!bDisplay)
+        m_captures->disconnect(this); // a message that nobody can see would hold up the rest
     SaveConfig(m_strConfigPath);
     m_run->End();
     FinishCaptures(bDisplay);

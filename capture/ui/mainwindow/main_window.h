@@ -77,8 +77,7 @@ public slots:
     void on_shortCutQWE();
     void on_cutTypeChanged(int iCutType);
     void on_deviceChanged(int iDeviceIdx);
-    void on_savePathMissing(QString strFolder);
-    void on_captureNotSaved(QString strWhy);
+    void on_captureTrouble(QString strNews);
     void on_mergedImageFinish(bool bMergedOk, QJsonObject jsData);
 
     // commands.cpp
@@ -170,6 +169,8 @@ private:
     bool WantsUpgrade(const QString &strStored, const QString &strVersion);
 
     // capturing.cpp
+    bool TakeRule(const QJsonObject &jsRule);
+    void TakeRuleAfresh(CButtonsBox &box, int iButton, const QJsonObject &jsBefore);
     void ApplyRuleToPreview();
     void EndCaptureRun();
     bool SingleShot(); // true when the capture was accepted

@@ -7,8 +7,9 @@
  * Every function gives a result code of hafs_codes.h, 0x0FF00000 plus a status word that the key
  * answered, or an errno value: ENODEV when the key has been pulled out, which has to be
  * disconnected and connected again. Paths in the hidden area are whole ones divided by '\',
- * "\folder\file", with at most 255 units. They and PINs are UTF-16 with a closing zero, host paths
- * UTF-8; on Windows all of them are texts in the system's code page.
+ * "\folder\file", with at most 255 units. Names in them can't begin with '.' nor contain any of
+ * | " ? < > : / *, which is HAFS_INVALID_PARAMETER. Paths and PINs are UTF-16 with a closing zero,
+ * host paths UTF-8; on Windows all of them are texts in the system's code page.
  *
  * Any thread may call, and several programs may use a key at once. One file or listing serves one
  * thread at a time; its handle ends with the connection. What a file gained in length is stored
@@ -134,8 +135,9 @@ uint32_t HAFS_FindClose(void *find);
 
 /* ---- Copies. They never replace a file. A tree goes into a directory that exists. ----
  *
- * The first failure ends a copy; what was copied before stays. Entries whose names can't be kept on
- * the host are left out, the rest is copied, and the result then says HAFS_INVALID_NAME. */
+ * The first failure ends a copy, also a host file's name that the area can't keep; what was copied
+ * before stays. On the way to the host, entries whose names can't be kept there are left out, the
+ * rest is copied, and the result then says HAFS_INVALID_NAME. */
 
 uint32_t HAFS_CopyHostFileToHA(int device, const char *hostPath, const HAFS_TEXT *path);
 uint32_t HAFS_CopyHAFileToHost(int device, const HAFS_TEXT *path, const char *hostPath);

@@ -6,6 +6,9 @@
  * one that is too short gives SAR_BUFFER_TOO_SMALL and the length. Closed handles, and those that
  * stand on a closed one, are refused.
  *
+ * Any thread may call. Calls that work with a key take turns, even those of several programs with
+ * several keys.
+ *
  * The library comes in two sets of functions, one for aarch64 and one for x86-64 machines. What
  * only one of them has stands at the end.
  *
@@ -46,7 +49,8 @@ enum /* more algorithms than newer keys have */
 
 /* ---- Keys ---- */
 
-/* Waits until a key comes or goes. Returns without an event (0) after a cancel. */
+/* Waits until a key comes or goes. Returns without an event (0) after a cancel. What happens
+ * between two waits isn't told: SKF_EnumDev knows it. */
 ULONG SKF_WaitForDevEvent(LPSTR szDevName, ULONG *pulDevNameLen, ULONG *pulEvent);
 ULONG SKF_CancelWaitForDevEvent(void);
 /* Names with a zero after each and one more at the end. */
@@ -59,7 +63,8 @@ ULONG SKF_GetDevState(const char *szDevName, ULONG *pulDevState); /* 1 present, 
 ULONG SKF_GetDevPath(DEVHANDLE hDev, LPSTR pszNAPath, LPSTR pszSAPath);
 ULONG SKF_GetDevInfo(DEVHANDLE hDev, DEVINFO *pDevInfo);
 ULONG SKF_SetLabel(DEVHANDLE hDev, const char *szLabel);
-/* Keeps others out who also lock the key, and nobody else. Waits without limit. */
+/* Keeps others out who also lock the key, and nobody else. Waits without limit, also for a lock
+ * that the caller has already. */
 ULONG SKF_LockDev(DEVHANDLE hDev, ULONG ulTimeOut);
 ULONG SKF_UnlockDev(DEVHANDLE hDev);
 /* The answer ends with the two bytes of its status word, whatever that is. */

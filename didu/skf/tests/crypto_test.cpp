@@ -251,6 +251,26 @@ TEST_F(Crypto, EncryptsInOneGo)
     EXPECT_EQ(result, FromHex("681EDF34D206965E86B3E94F536E4246"));
 }
 
+TEST_F(Crypto, EncryptsForThreadsThatShareASessionKey)
+{
+    const Bytes key = RandomBytes(16), iv = RandomBytes(16), data = RandomBytes(64);
+    const Bytes expected = EncryptByOpenSsl("SM4-CBC", key, iv, data, false);
+    const HANDLE handle = SessionKey(key, SGD_SM4_CBC, 0, iv);
+    const auto encrypt = [&] {
+        int others = 0;
+        Bytes result(data.size());
+        for (int i = 0; i < 200000; ++i) {
+            ULONG length = static_cast<ULONG>(result.size());
+            SKF_Encrypt(handle, data.data(), length, result.data(), &length);
+            others += result != expected;
+        }
+        EXPECT_EQ(others, 0);
+    };
+    std::thread other(encrypt);
+    encrypt();
+    other.join();
+}
+
 TEST_F(Crypto, RefusesARestThatNothingFillsUp)
 {
     const HANDLE handle = SessionKey(Bytes(16), SGD_SM4_ECB, 0, {});

@@ -155,10 +155,7 @@ void ScaleLayer<Dtype>::LayerSetUp(const Blobs &bottom, const Blobs &)
     std::vector<std::vector<int>> shapes(bottom.size() == 1, scaled);
     if (this->layer_param_.scaleModel.bias_term)
         shapes.push_back(scaled);
-    const bool isNew = this->blobs_.empty();
     this->MakeBlobs(shapes);
-    if (isNew && bottom.size() == 1 && !this->failed())
-        std::fill_n(this->blobs_[0]->mutable_cpu_data(), this->blobs_[0]->count(), Dtype(1));
 }
 
 template <typename Dtype>

@@ -57,6 +57,11 @@ TEST(NetTest, WorksInPlaceWhereNamesAreEqual)
     Net<float> net(record.Structure());
     EXPECT_EQ(net.blobs().size(), 1u);
     EXPECT_EQ(net.output_blobs(), net.input_blobs());
+
+    NetworkRecord normalized("n", {1, 2, 1, 1}); // a blob of two axes gets four
+    normalized.Product("data", "a", 2, {1, 0, 0, 1}, {0, 0});
+    normalized.Add(43, {"a"}, {"a"});
+    EXPECT_TRUE(Net<float>(normalized.Structure()).usable());
 }
 
 TEST(NetTest, BindsABlobThatIsTakenTwiceAndSaysSo)

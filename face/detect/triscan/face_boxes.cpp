@@ -97,12 +97,11 @@ void Bbox2Square(std::vector<FaceInfo> &boxes)
 
 void GenerateBoundingBox(const Blob<float> *confidence, const Blob<float> *regression,
                          const float &scale, const float &threshold, const int &width,
-                         const int &height, std::vector<FaceInfo> &boxes)
+                         const int &height, std::vector<FaceInfo> &boxes, int firstRow)
 {
-    constexpr int kStride = 2, kCell = 12;
     boxes.clear();
-    const int columns = static_cast<int>(std::ceil((width - kCell) / 2.0)) + 1;
-    const int rows = static_cast<int>(std::ceil((height - kCell) / 2.0)) + 1;
+    const int columns = static_cast<int>(std::ceil((width - kCellSide) / 2.0)) + 1;
+    const int rows = static_cast<int>(std::ceil((height - kCellSide) / 2.0)) + 1;
     const int positions = columns * rows;
     if (confidence->count() < 2 * positions || regression->count() < 4 * positions)
         return;
@@ -111,10 +110,11 @@ void GenerateBoundingBox(const Blob<float> *confidence, const Blob<float> *regre
     for (int p = 0; p < positions; ++p) {
         if (!(faces[p] >= threshold))
             continue;
-        const int x = p % columns * kStride, y = p / columns * kStride;
+        const int x = p % columns * kCellStride, y = (firstRow + p / columns) * kCellStride;
         FaceInfo box;
         box.bbox = {std::trunc(x / scale + 1), std::trunc(y / scale + 1),
-                    std::trunc((x + kCell) / scale), std::trunc((y + kCell) / scale), faces[p]};
+                    std::trunc((x + kCellSide) / scale), std::trunc((y + kCellSide) / scale),
+                    faces[p]};
         for (int k = 0; k < 4; ++k)
             box.regression[k] = corrections[p + k * positions];
         boxes.push_back(box);

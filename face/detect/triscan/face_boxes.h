@@ -39,12 +39,15 @@ std::vector<FaceInfo> SoftNonMaximumSuppression(std::vector<FaceInfo> &boxes, fl
 // Makes every box a square around its middle, in whole pixels.
 void Bbox2Square(std::vector<FaceInfo> &boxes);
 
+// The first network answers for squares of this side that lie so far apart.
+constexpr int kCellSide = 12, kCellStride = 2;
+
 // The boxes of one scale of the picture, of what the first network says about each of its
-// positions. The sizes are those of the scaled picture; the boxes are in pixels of the picture
-// itself.
+// positions. The sizes are those of the scaled picture, or of a strip of it whose answers begin at
+// firstRow; the boxes are in pixels of the picture itself.
 void GenerateBoundingBox(const Blob<float> *confidence, const Blob<float> *regression,
                          const float &scale, const float &threshold, const int &width,
-                         const int &height, std::vector<FaceInfo> &boxes);
+                         const int &height, std::vector<FaceInfo> &boxes, int firstRow = 0);
 
 // Appends a matrix for each plane of the blob that looks into the blob's own memory.
 void WrapInputLayer(std::vector<cv::Mat> &planes, Blob<float> *input, const int &height,

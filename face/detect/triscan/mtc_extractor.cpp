@@ -14,7 +14,7 @@ bool ReadNet(std::shared_ptr<Net<float>> &net, Source... source)
 // Four corrections and two probabilities for each position of a colour picture.
 bool IsStage(const std::shared_ptr<Net<float>> &net)
 {
-    if (!net || net->num_outputs() != 2 || net->input_blobs()[0]->channels() != 3)
+    if (!net || net->num_outputs() < 2 || net->input_blobs()[0]->channels() != 3)
         return false;
     const Blob<float> &box = *net->output_blobs()[0], &face = *net->output_blobs()[1];
     return box.channels() == 4 && face.channels() == 2 && box.count(2) == face.count(2);

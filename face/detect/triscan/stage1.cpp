@@ -5,13 +5,38 @@
 #include <opencv2/imgproc.hpp>
 #include <stdexcept>
 
+namespace
+{
+
+// Answers of the first network that are worked out at once: a whole large picture would take
+// gigabytes, and more time.
+constexpr int kStripRows = 64;
+
+void LookAt(Net<float> &net, const cv::Mat &picture)
+{
+    cv::Mat values;
+    picture.convertTo(values, CV_32FC3, 0.0078125, -0.99609375);
+    Blob<float> *const input = net.input_blobs()[0];
+    input->Reshape(1, 3, picture.rows, picture.cols);
+    net.Reshape();
+    std::vector<cv::Mat> planes;
+    if (!net.failed()) {
+        WrapInputLayer(planes, input, picture.rows, picture.cols);
+        cv::split(values, planes);
+        net.ForwardExtract();
+    }
+    if (net.failed())
+        throw std::runtime_error("the first network can't work at this scale");
+}
+
+} // namespace
+
 std::vector<float> PyramidScales(const cv::Size &image, int minSize, float factor)
 {
-    constexpr int kCell = 12; // the side of what the network looks at
     const double largest = 8.508 / minSize;
     std::vector<float> scales;
     int side = static_cast<int>(std::min(image.width, image.height) * largest);
-    while (side >= kCell) {
+    while (side >= kCellSide) {
         const float step = static_cast<float>(std::pow(factor, static_cast<float>(scales.size())));
         scales.push_back(static_cast<float>(step * largest));
         side = static_cast<int>(side * factor);
@@ -26,22 +51,15 @@ std::vector<FaceInfo> ScanAtScale(Net<float> &net, const cv::Mat &image, float s
     const int height = static_cast<int>(std::ceil(image.rows * scale));
     cv::Mat scaled;
     cv::resize(image, scaled, {width, height}, 0, 0, cv::INTER_LINEAR);
-    scaled.convertTo(scaled, CV_32FC3, 0.0078125, -0.99609375);
 
-    Blob<float> *const input = net.input_blobs()[0];
-    input->Reshape(1, 3, height, width);
-    net.Reshape();
-    std::vector<cv::Mat> planes;
-    if (!net.failed()) {
-        WrapInputLayer(planes, input, height, width);
-        cv::split(scaled, planes);
-        net.ForwardExtract();
+    std::vector<FaceInfo> boxes, found;
+    for (int row = 0, end = 0; end < height; row += kStripRows) {
+        end = std::min(height, (row + kStripRows - 1) * kCellStride + kCellSide);
+        LookAt(net, scaled.rowRange(row * kCellStride, end));
+        GenerateBoundingBox(net.output_blobs()[1], net.output_blobs()[0], scale, threshold, width,
+                            end - row * kCellStride, found, row);
+        boxes.insert(boxes.end(), found.begin(), found.end());
     }
-    if (net.failed())
-        throw std::runtime_error("the first network can't work at this scale");
-    std::vector<FaceInfo> boxes;
-    GenerateBoundingBox(net.output_blobs()[1], net.output_blobs()[0], scale, threshold, width,
-                        height, boxes);
     return NonMaximumSuppression(boxes, 0.3f, 'u');
 }
 

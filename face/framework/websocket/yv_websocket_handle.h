@@ -6,6 +6,8 @@
 #include <boost/thread/thread.hpp>
 #include <condition_variable>
 #include <list>
+#include <map>
+#include <memory>
 #include <mutex>
 #include <queue>
 #include <string>
@@ -14,8 +16,8 @@
 using WebSocketThreadPtr = boost::shared_ptr<boost::thread>;
 
 // The base of a service's request handler. Its I/O thread talks to the clients and queues what they
-// do; its message thread hands that, in the order of arrival, to procMessage, which the service
-// overrides. sendMsg answers, from any thread.
+// do; its message thread hands that to procMessage, which the service overrides. Clients take
+// turns, and each one's actions keep their order. sendMsg answers, from any thread.
 //
 // Clients that send faster than they are served have to wait, and those that don't read their
 // replies are dropped: neither fills the memory.
@@ -35,11 +37,13 @@ public:
     void waitThreadDone();
 
 protected:
+    // With more than one, procMessage runs for as many clients at once, but only once for each.
+    virtual int messageThreads() const { return 1; }
     virtual void onOpen(connection_hdl hdl);
     virtual void onClose(connection_hdl hdl);
     virtual void onMessage(connection_hdl hdl, message_ptr msg);
     virtual void procMessage(const action &a);
-    void procMessage(); // the message thread
+    void procMessage(); // a message thread
 
     void sendMsg(connection_hdl hdl, const std::string &strMsg); // an empty one isn't sent
     // Bytes sent to the client that it hasn't read. Whoever sends unasked looks here first.
@@ -52,22 +56,24 @@ private:
     void SetUpEndpoint();
     void TurnAwayWithoutDescriptors(connection_hdl hdl);
     void Queue(const action &event);
+    void EndTurn(const connection_hdl &hdl);
     bool NextAction(action &event);
     void ResumeReading();
     bool AnswerPing(connection_hdl hdl, const std::string &payload);
     std::error_code Send(connection_hdl hdl, websocketpp::frame::opcode::value opcode,
                          const std::string &payload);
 
-    std::queue<action> m_actions;
-    size_t m_waiting = 0; // bytes in the queue
+    // By client. The one that is being done keeps its place until it is.
+    std::map<connection_hdl, std::queue<action>, std::owner_less<connection_hdl>> m_actions;
+    std::queue<connection_hdl> m_turns; // clients with actions, except those being served
+    size_t m_waiting = 0;               // bytes of all actions
     std::mutex m_action_lock;
     std::condition_variable m_action_cond;
     CWebSocketServer m_WebSocketServer;
     // Those that nobody reads from. A connection lives only as long as something is under way on
     // it, or somebody holds it.
     std::vector<CWebSocketServer::connection_ptr> m_paused;
-    WebSocketThreadPtr m_ioThread;
-    WebSocketThreadPtr m_procThread;
+    std::vector<WebSocketThreadPtr> m_threads; // for I/O, then for messages
 };
 
 // Each service defines it once: makes its handler, which the caller then owns.

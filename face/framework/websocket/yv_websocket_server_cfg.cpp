@@ -48,11 +48,11 @@ void CYvWebSocketServerCfg::Read()
     m_iWebServerPort = settings.get("Server.ServerPort", 9200);
     m_iDebugLevel = settings.get("Log.DebugLevel", 0);
 
-    // Required. "log", and a folder that doesn't exist, mean the one beside the program.
+    // Required. "log", and a folder that isn't to be found, mean the one beside the program.
     m_strLogPath = settings.get<std::string>("Log.LogDir");
-    if (m_strLogPath == "log" || !fs::is_directory(m_strLogPath)) {
+    std::error_code ignored;
+    if (m_strLogPath == "log" || !fs::is_directory(m_strLogPath, ignored)) {
         m_strLogPath = m_strBinPath + "/log";
-        std::error_code ignored;
         fs::create_directory(m_strLogPath, ignored);
     }
     m_iMaxFileSize = settings.get("Log.MaxFileSize", 5);

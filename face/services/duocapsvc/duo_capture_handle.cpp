@@ -95,7 +95,7 @@ std::string CYvFaceDoubleCaptureHandle::ListDevices(connection_hdl, const Fields
 {
     std::string reply = MakeReply(fields[0], 0);
     for (const CameraName &camera : ListCameras())
-        reply.append(kSeparator) += camera.name;
+        reply.append(kSeparator) += SendableStart(camera.name); // the kernel cuts long names
     return reply;
 }
 

@@ -166,8 +166,8 @@ std::string CYvFaceRecStandAloneHandle::Answer(connection_hdl hdl, std::string_v
 
 int CYvFaceRecStandAloneHandle::SetInitialised(connection_hdl hdl, bool isInitialised)
 {
+    const std::lock_guard<std::mutex> lock(m_connection_lock); // nobody else may release it now
     const int result = isInitialised ? FRInitAL() : std::min(0, GetFeatureLength());
-    const std::lock_guard<std::mutex> lock(m_connection_lock);
     for (const auto &record : m_connections)
         if (result == 0 && IsSameConnection(record->m_hdl, hdl))
             static_cast<ClientRecord &>(*record).m_bInited = isInitialised;

@@ -9,6 +9,7 @@
 class CYvFaceRecStandAloneHandle : public CYvWebSocketHandle
 {
 protected:
+    int messageThreads() const override { return 4; } // a large picture may take seconds
     using CYvWebSocketHandle::procMessage;
     void procMessage(const action &a) override;
 

@@ -125,7 +125,9 @@ class FaceMatchService(ServiceTest):
             hasty.send("fr_detection_ws", GROUP)
         hasty.send("fr_set_detection_para_ws", 20, 0.9, 0)
         hasty.close()
-        self.assertEqual(json.loads(patient.ask("fr_detection_ws", GROUP)[1])["hasface"], "0")
+        end = time.monotonic() + 10
+        while json.loads(patient.ask("fr_detection_ws", GROUP)[1])["hasface"] != "0":
+            self.assertLess(time.monotonic(), end)
         self.assertLess(self.log().count("Send response failed, data[fr_detection_ws"), 10)
 
     def test_shares_its_log_with_the_library(self):

@@ -2,6 +2,7 @@
 
 #include "capture/base/encoder.h"
 #include "capture/base/settings.h"
+#include "testkit/full_disk.h"
 #include "testkit/temporary_folder.h"
 
 #include <QFile>
@@ -74,5 +75,23 @@ TEST(Configuration, LosesNothingOfAnOldUsersFile)
     ASSERT_EQ(Encoder().Decode(path, text), 0);
     const QStringList lost = Lost(document, QJsonDocument::fromJson(text.constData()).object());
     EXPECT_TRUE(lost.isEmpty()) << qPrintable(lost.join('\n'));
+    g_strRootImageDir.clear();
+}
+
+TEST(Configuration, TellsWhenItCannotBeSaved)
+{
+    TemporaryFolder folder;
+    const QString path = QString::fromStdString(folder / "user.data");
+    ASSERT_EQ(Encoder().Encode(path, QJsonDocument(DocumentOfAnOldUser()).toJson()), 0);
+    int failures = 0;
+    Configuration config({[](auto &, auto &) { return false; }, [] { return 3; }, [] {},
+                          [&failures](auto &) { ++failures; }});
+    ASSERT_TRUE(config.Load(path));
+    ASSERT_TRUE(config.Save(path));
+    const FullDisk disk;
+    EXPECT_TRUE(config.Save(path)) << "there is nothing new";
+    config.SetLanguage(1);
+    EXPECT_FALSE(config.Save(path));
+    EXPECT_EQ(failures, 1);
     g_strRootImageDir.clear();
 }

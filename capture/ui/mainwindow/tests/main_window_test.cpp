@@ -5,6 +5,7 @@
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/mainwindow/capture_run.h"
 #include "capture/ui/mainwindow/list_panel.h"
+#include "capture/ui/preview/preview_frame.h"
 #include "testkit/camera/simulated_camera.h"
 #include "testkit/full_disk.h"
 #include "testkit/temporary_folder.h"
@@ -247,6 +248,24 @@ TEST_F(MainWindow, TellsThatACaptureWasNotSavedAndEndsTheRun)
     EXPECT_FALSE(button->isChecked());
 }
 
+TEST_F(MainWindow, GoesOnWhenTheSettingsWereOnlyLookedAt)
+{
+    PlugIn();
+    Store(Config());
+    OpenWindow();
+    window->findChild<QMenu *>("CaptureModeMenu")->actions()[CaptureRun::TIMING_SHOT]->trigger();
+    auto *preview = window->findChild<CVideoFrame *>();
+    preview->SetCutPageTypeAndUI(CVideoFrame::CUT_CUSTOM);
+    auto *button = window->findChild<QToolButton *>("m_pBtnCaptureImage");
+    button->click();
+    user.isAway = true;
+    QTimer::singleShot(500,
+                       [] { QTest::keyClick(QApplication::activeModalWidget(), Qt::Key_Escape); });
+    window->on_settingDialog();
+    EXPECT_TRUE(button->isChecked());
+    EXPECT_EQ(preview->GetCutPageType(), CVideoFrame::CUT_CUSTOM);
+}
+
 // A camera needs a moment to change its size. The old size is of other proportions, so that it
 // shows in a picture that is only scaled.
 TEST_F(MainWindow, CapturesInTheSizeThatWasJustChosen)
@@ -333,8 +352,8 @@ TEST_F(MainWindow, TellsWhatWasLostUntilTheOperatorLooks)
     QDialog settings;
     settings.open();
     window->on_mergedImageFinish(false, {});
-    window->on_captureNotSaved("full");
-    window->on_captureNotSaved("full");
+    window->on_captureTrouble("full");
+    window->on_captureTrouble("full");
     settings.close();
 
     QTimer presses;

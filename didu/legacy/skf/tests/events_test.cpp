@@ -13,16 +13,30 @@ namespace
 
 std::atomic<bool> g_canRegister{true};
 std::atomic<int> g_refused{0};
+std::atomic<int> g_waits{0};
+
+template <typename Function>
+Function *SystemsOwn(Function *, const char *name)
+{
+    return reinterpret_cast<Function *>(dlsym(RTLD_NEXT, name));
+}
 
 } // namespace
 
-// Stands before the system's function of this name.
+// These stand before the system's functions of their names.
+extern "C" int LIBUSB_CALL libusb_handle_events_timeout_completed(libusb_context *context,
+                                                                  timeval *patience, int *completed)
+{
+    static const auto real = SystemsOwn(&libusb_handle_events_timeout_completed, __func__);
+    ++g_waits;
+    return real(context, patience, completed);
+}
+
 extern "C" int LIBUSB_CALL libusb_hotplug_register_callback(
     libusb_context *context, int events, int flags, int vendor, int product, int deviceClass,
     libusb_hotplug_callback_fn callback, void *data, libusb_hotplug_callback_handle *handle)
 {
-    static const auto real = reinterpret_cast<decltype(&libusb_hotplug_register_callback)>(
-        dlsym(RTLD_NEXT, "libusb_hotplug_register_callback"));
+    static const auto real = SystemsOwn(&libusb_hotplug_register_callback, __func__);
     if (g_canRegister)
         return real(context, events, flags, vendor, product, deviceClass, callback, data, handle);
     ++g_refused;
@@ -44,11 +58,19 @@ protected:
         EXPECT_EQ(length, strlen(name));
         return std::to_string(event) + " " + name;
     }
-    // While a thread is surely waiting.
+    // Where USB tells nothing, nobody knows when a thread begins to wait.
+    static void UntilThereAreWaits(int count)
+    {
+        if (!g_canRegister)
+            std::this_thread::sleep_for(1s);
+        while (g_canRegister && g_waits < count)
+            std::this_thread::sleep_for(1ms);
+    }
     static std::string WhileWaiting(const std::function<void()> &act)
     {
+        const int before = g_waits;
         std::future<std::string> next = std::async(std::launch::async, Next);
-        std::this_thread::sleep_for(300ms);
+        UntilThereAreWaits(before + 1);
         act();
         if (next.wait_for(10s) == std::future_status::timeout) {
             SKF_CancelWaitForDevEvent();
@@ -80,18 +102,21 @@ TEST_F(EventsTest, LooksForItselfWhereUsbTellsNothing)
 TEST_F(EventsTest, TellsAllThatHappenedAtOnce)
 {
     std::string first, second;
+    const int before = g_waits;
     std::thread listener([&] {
         first = Next();
         second = Next();
     });
-    std::this_thread::sleep_for(300ms);
+    UntilThereAreWaits(before + 1);
     // While the library is busy, nobody can look what happens.
-    key.Plan({KeyFault::Delay, 0x8400, 600});
+    key.ResetCounts();
+    key.Plan({KeyFault::Delay, 0x8400, 1500});
     std::thread busy([&] {
         BYTE random[8];
         EXPECT_EQ(SKF_GenRandom(device, random, sizeof random), SAR_OK);
     });
-    std::this_thread::sleep_for(100ms);
+    while (key.Count(0x8400) == 0)
+        std::this_thread::sleep_for(1ms);
     keys.PlugIn(Older());
     keys.PlugIn(Older());
     busy.join();
@@ -117,6 +142,7 @@ TEST_F(EventsTest, CancelEndsAWaitAtAnyMoment)
 TEST_F(EventsTest, SmallRoomLosesNoEvent)
 {
     std::string told;
+    const int before = g_waits;
     std::thread listener([&] {
         char name[3];
         ULONG length = sizeof name, event = 0;
@@ -124,7 +150,7 @@ TEST_F(EventsTest, SmallRoomLosesNoEvent)
         EXPECT_EQ(length, 3u);
         told = Next();
     });
-    std::this_thread::sleep_for(300ms);
+    UntilThereAreWaits(before + 1);
     keys.Unplug(key);
     listener.join();
     EXPECT_EQ(told, "2 769");

@@ -1,6 +1,5 @@
 #include "didu/testkit/older/card/card_sm9.h"
 
-#include "didu/testkit/crypto/sm9.h"
 #include "didu/testkit/older/card/elements.h"
 
 namespace
@@ -64,12 +63,12 @@ Bytes CardSm9::MasterKeyIn(uint16_t application, uint32_t number) const
 }
 
 // Private keys lie in files after their length.
-Bytes CardSm9::UserKeyIn(uint16_t application, uint32_t number)
+Bytes CardSm9::UserKeyIn(uint16_t application, uint32_t number, sm9::Use use)
 {
     const Bytes &file = m_files.Used(application, static_cast<uint16_t>(number)).data;
     CardData data(file);
     const Bytes key = data.Take(data.Byte());
-    if (key.empty())
+    if (use == sm9::Use::Sign ? !sm9::IsFirstPoint(key) : !sm9::IsSecondPoint(key))
         throw Refusal{kWrongData};
     return key;
 }
@@ -140,7 +139,7 @@ Bytes CardSm9::Sign(const CardCommand &command)
 {
     const Elements elements(command.data, kElements);
     const uint16_t application = ApplicationOf(elements);
-    return sm9::Sign(UserKeyIn(application, elements.Number(0x04)),
+    return sm9::Sign(UserKeyIn(application, elements.Number(0x04), sm9::Use::Sign),
                      MasterKeyIn(application, application + kSigningMasterFile), elements[0x0D],
                      m_random);
 }
@@ -176,7 +175,7 @@ Bytes CardSm9::Encrypt(const CardCommand &command)
 Bytes CardSm9::Decrypt(const CardCommand &command)
 {
     const Elements elements(command.data, kElements);
-    const Bytes key = UserKeyIn(ApplicationOf(elements), elements.Number(0x04));
+    const Bytes key = UserKeyIn(ApplicationOf(elements), elements.Number(0x04), sm9::Use::Encrypt);
     const Bytes text =
         command.p1 == 0
             ? sm9::Decrypt(key, elements[0x26], elements[0x0A]).value_or(Bytes())
@@ -209,9 +208,10 @@ Bytes CardSm9::FinishAgreement(const CardCommand &command)
     const Bytes &own = session.publicKey, &other = elements[0x2A];
     const sm9::Agreement agreement = {elements[0x28], elements[0x29], begins ? own : other,
                                       begins ? other : own};
-    const Bytes key = sm9::AgreedKey(
-        agreement, begins, MasterKeyIn(application, elements.Number(0x2D)),
-        UserKeyIn(application, elements.Number(0x2E)), session.secret, elements.Number(0x2F));
+    const Bytes key =
+        sm9::AgreedKey(agreement, begins, MasterKeyIn(application, elements.Number(0x2D)),
+                       UserKeyIn(application, elements.Number(0x2E), sm9::Use::Encrypt),
+                       session.secret, elements.Number(0x2F));
     if (key.empty())
         throw Refusal{kWrongData};
     return key;

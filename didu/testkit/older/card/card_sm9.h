@@ -1,5 +1,6 @@
 #pragma once
 
+#include "didu/testkit/crypto/sm9.h"
 #include "didu/testkit/older/card/card_sessions.h"
 
 // The chip's SM9: users' keys come wrapped from a key centre and stay in files; signatures,
@@ -26,7 +27,7 @@ private:
     Bytes FinishAgreement(const CardCommand &command);
 
     Bytes MasterKeyIn(uint16_t application, uint32_t file) const;
-    Bytes UserKeyIn(uint16_t application, uint32_t file);
+    Bytes UserKeyIn(uint16_t application, uint32_t file, sm9::Use use);
 
     CardFiles &m_files;
     CardSessions &m_sessions;

@@ -75,6 +75,11 @@ size_t ResidentMiB()
     return resident * size_t(getpagesize()) >> 20;
 }
 
+class TwoAtOnce : public Recorder
+{
+    int messageThreads() const override { return 2; }
+};
+
 class Server : public testing::Test
 {
 protected:
@@ -225,6 +230,30 @@ TEST_F(Server, KeepsServingWhenDescriptorsRunOut)
     }
     EXPECT_TRUE(RawClient(server.port).IsOpen());
     setrlimit(RLIMIT_NOFILE, &old);
+}
+
+TEST(ServerThreads, ASlowRequestHoldsUpOnlyItsOwnClient)
+{
+    Running<TwoAtOnce> server;
+    RawClient slow(server.port), other(server.port);
+    std::promise<void> isReleased;
+    const std::shared_future<void> released = isReleased.get_future().share();
+    server->onRequest = [&](connection_hdl hdl, const std::string &text) {
+        if (text == "slow")
+            released.wait_for(20s);
+        server->sendMsg(hdl, text);
+    };
+    const auto start = std::chrono::steady_clock::now();
+    slow.Send("slow");
+    slow.Send("next");
+    for (int i = 0; i < 10; ++i) {
+        other.Send("quick");
+        EXPECT_EQ("quick", other.Receive().payload);
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 20s);
+    isReleased.set_value();
+    EXPECT_EQ("slow", slow.Receive().payload);
+    EXPECT_EQ("next", slow.Receive().payload);
 }
 
 TEST(ServerLog, HoldsNoPayload)
