@@ -89,13 +89,13 @@ cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture)
     const cv::Size size = picture.size() / kStep;
     cv::Mat small, smallGray, ground;
     cv::resize(picture, small, size, 0, 0, cv::INTER_NEAREST);
-    cv::resize(gray, smallGray, size, 0, 0, cv::INTER_NEAREST);
     const Samples samples = TakeSamples(small);
     cv::Mat marked = FindMarkers(samples);
     cv::dilate(marked, marked, cv::Mat::ones(5, 5, CV_8U)); // its soft edge
     const cv::Rect box = cv::boundingRect(marked);
     if (box.empty())
         return gray;
+    cv::resize(gray, smallGray, size, 0, 0, cv::INTER_NEAREST);
     cv::Mat result = gray.clone(), marks = result(cv::Rect(box.tl() * kStep, box.size() * kStep));
     cv::resize(GroundOf(smallGray, marked, samples.ink)(box), ground, marks.size(), 0, 0,
                cv::INTER_NEAREST);
