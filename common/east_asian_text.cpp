@@ -1,5 +1,15 @@
 #include "common/east_asian_text.h"
 
+#include <algorithm>
+
+namespace
+{
+
+bool IsHigh(char byte)
+{
+    return (byte & 0x80) != 0;
+}
+
 // In Shift-JIS kana and common kanji begin with bytes that only rare Chinese characters begin with.
 // Such bytes are also quotation marks, but those don't stand side by side.
 bool LooksJapanese(const std::string &bytes)
@@ -8,7 +18,7 @@ bool LooksJapanese(const std::string &bytes)
     bool isPair = false;
     size_t end = 0; // of the character before
     for (size_t i = 0; i + 1 < bytes.size(); ++i) {
-        if ((bytes[i] & 0x80) == 0)
+        if (!IsHigh(bytes[i]))
             continue;
         const auto first = static_cast<unsigned char>(bytes[i]);
         japanese += first >= 0x81 && first <= 0x9f;
@@ -17,4 +27,31 @@ bool LooksJapanese(const std::string &bytes)
         end = ++i + 1; // the second byte may be a plain one
     }
     return isPair && 2 * japanese > characters;
+}
+
+// Accented letters stand alone or in twos among plain ones. Two small ones, as in "Größe", would be
+// a rare Chinese character.
+bool LooksChinese(const std::string &bytes)
+{
+    int chinese = 0, accented = 0;
+    for (auto at = bytes.begin(); at != bytes.end();) {
+        const auto first = std::find_if(at, bytes.end(), IsHigh);
+        at = std::find_if_not(first, bytes.end(), IsHigh);
+        if (at - first > 2)
+            return true;
+        if (at - first == 2 && static_cast<unsigned char>(*first) < 0xd8)
+            ++chinese;
+        else if (at != first)
+            ++accented;
+    }
+    return chinese > accented;
+}
+
+} // namespace
+
+const char *GuessCharacterSet(const std::string &bytes)
+{
+    if (LooksJapanese(bytes))
+        return "Shift_JIS";
+    return LooksChinese(bytes) ? "GB18030" : "ISO-8859-1";
 }

@@ -2,6 +2,6 @@
 
 #include <string>
 
-// Whether bytes that aren't UTF-8 are Shift-JIS rather than GB18030, in which the same bytes are
-// Chinese characters that hardly anybody uses.
-bool LooksJapanese(const std::string &bytes);
+// The character set of bytes that aren't UTF-8 and don't say what they are, as converters call it:
+// Shift_JIS, GB18030 or ISO-8859-1.
+const char *GuessCharacterSet(const std::string &bytes);

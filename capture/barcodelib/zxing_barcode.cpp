@@ -36,28 +36,15 @@ ZXing::DecodeHints ThoroughSearch(ZXing::BarcodeFormats formats)
     return hints;
 }
 
-bool IsHigh(char byte)
-{
-    return (byte & 0x80) != 0;
-}
-
-// Accented letters stand alone among plain ones; Chinese and Japanese characters have two bytes.
-bool LooksEastAsian(const std::string &bytes)
-{
-    const auto bothHigh = [](char a, char b) { return IsHigh(a) && IsHigh(b); };
-    return std::adjacent_find(bytes.begin(), bytes.end(), bothHigh) != bytes.end();
-}
-
-// The text in UTF-8. A code that doesn't name its character set may hold GB18030 or Shift-JIS,
-// which the reader often takes for accented letters.
+// The text in UTF-8. Where a code doesn't name its character set, the reader often takes Chinese
+// and Japanese for accented letters.
 std::string TextOf(ZXing::Result result)
 {
     constexpr char byteOrderMark[] = "\xEF\xBB\xBF", unreadable[] = "\xEF\xBF\xBD";
     std::string text = result.text();
     const std::string bytes(result.bytes().begin(), result.bytes().end());
-    if (!result.hasECI() && text != bytes && (LooksEastAsian(bytes) || LooksJapanese(bytes))) {
-        const std::string converted =
-            result.setCharacterSet(LooksJapanese(bytes) ? "Shift_JIS" : "GB18030").text();
+    if (!result.hasECI() && text != bytes) {
+        const std::string converted = result.setCharacterSet(GuessCharacterSet(bytes)).text();
         if (converted.find(unreadable) == std::string::npos)
             text = converted;
     }
@@ -91,12 +78,27 @@ bool IsTooThin(const ZXing::Result &result)
     }
 }
 
+// Blur takes most from small modules. Large pictures aren't enlarged: it would take long, and
+// modules are large there already.
+cv::Mat BringOutModules(const cv::Mat &gray)
+{
+    constexpr double mostPixels = 8e6, amount = 3;
+    const double scale = std::clamp(std::sqrt(mostPixels / gray.total()), 1.0, 2.0);
+    cv::Mat large, soft;
+    cv::resize(gray, large, {}, scale, scale, cv::INTER_CUBIC);
+    cv::GaussianBlur(large, soft, {}, scale);
+    cv::addWeighted(large, 1 + amount, soft, -amount, 0, large);
+    return large;
+}
+
 void ReadQrCodes(const cv::Mat &gray, std::vector<Code> &codes)
 {
     const auto hints = ThoroughSearch(ZXing::BarcodeFormat::QRCode);
-    for (const ZXing::Result &result : ZXing::ReadBarcodes(ViewOf(gray), hints))
-        if (result.isValid())
-            Append(codes, result);
+    const cv::Mat inverted = ~gray; // some are white on a dark ground
+    for (const cv::Mat &picture : {BringOutModules(gray), inverted})
+        for (const ZXing::Result &result : ZXing::ReadBarcodes(ViewOf(picture), hints))
+            if (result.isValid())
+                Append(codes, result);
 }
 
 // A GS1 DataBar ends the process as well, as soon as it is read (version 1.4.0). ZBar reads them.

@@ -1,6 +1,7 @@
 #include "capture/imaging/binarization.h"
 
 #include "capture/imaging/background_test.h"
+#include "capture/imaging/marker_ink.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/solid_print.h"
 #include "capture/imaging/steps.h"
@@ -71,7 +72,7 @@ cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, i
 {
     if (IsEmptyPicture(source))
         return {};
-    const cv::Mat gray = ToGray(source);
+    const cv::Mat gray = WithoutMarker(ToGray(source), source);
     cv::Mat limit = DarkestPaper(gray, backgroundWindow, minNoise, maxNoise);
 
     cv::Mat solid = FindSolidPrint(Shrink(gray, 0.1));

@@ -86,12 +86,14 @@ bool AreStraight(const std::vector<RowStep> &rows)
     constexpr int parts = 3; // down the page, which may bend differently
     constexpr size_t fewestRows = 3, fewestSteps = 7;
     constexpr double mostDisagreement = 0.001; // of the rows of one part, on average
+    constexpr double besideSpine = 0.07;       // of a page: there rings may be seen, or a pen
     // How much lower all rows of a part run from each strip to the next: lines of writing agree,
     // what is in a photograph doesn't.
     std::map<std::pair<bool, int>, std::map<double, std::vector<double>>> lowers;
     for (const RowStep &step : rows)
-        lowers[{step.first < 0, static_cast<int>(step.down * parts)}][step.first].push_back(
-            step.lower);
+        if (std::min(std::abs(step.first), std::abs(step.second)) > besideSpine)
+            lowers[{step.first < 0, static_cast<int>(step.down * parts)}][step.first].push_back(
+                step.lower);
     for (auto &[part, steps] : lowers) {
         double disagreement = 0;
         std::vector<double> line{0}; // how much lower it runs, strip by strip

@@ -303,6 +303,17 @@ bool AreDark(const std::vector<RimPlace> &places, const cv::Mat &small)
     return sum < dark * static_cast<double>(places.size());
 }
 
+// Hardly any desk is seen beside a good part of them.
+bool AreAtRim(const std::vector<RimPlace> &places, cv::Size picture)
+{
+    const double near = 0.02 * picture.width;
+    const cv::Rect2d within(near, near, picture.width - 1 - 2 * near,
+                            picture.height - 1 - 2 * near);
+    const auto isAtRim = [&](const RimPlace &place) { return !within.contains(place.at); };
+    return 4 * std::count_if(places.begin(), places.end(), isAtRim) >=
+           static_cast<ptrdiff_t>(places.size());
+}
+
 // The line furthest out that is an edge all along and has nothing but paper before it.
 Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
 {
@@ -338,7 +349,9 @@ std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small, con
             std::max(places.size(), size_t(leastSeen * static_cast<double>(side.places.size()))));
         SideEdge edge;
         edge.isOuter = side.IsOuter();
-        edge.isHidden = static_cast<double>(places.size()) < count || AreDark(places, small);
+        edge.isAtRim = AreAtRim(side.places, small.size());
+        edge.isHidden =
+            static_cast<double>(places.size()) < count || (!edge.isAtRim && AreDark(places, small));
         for (const RimPlace &place : places)
             edge.clearness +=
                 Clearness(steps.FindHighest(place.at, place.outwards, near).height) / count;

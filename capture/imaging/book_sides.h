@@ -19,10 +19,12 @@ struct SideEdge
     double change = 0;     // of colour that is the same all along, in gray levels
     bool isOuter = false;  // neither the upper nor the lower side of a page
     bool isHidden = false; // by a hand, or in the dark
+    bool isAtRim = false;  // of the photograph
 
     bool IsClear() const { return clearness >= 0.6; }
-    // A white page on a white desk ends in a faint edge that is the same all along.
-    bool IsSeen() const { return IsClear() || change >= 10; }
+    // A white page on a white desk ends in a faint edge that is the same all along. Print looks
+    // like that too where the page goes on beyond the photograph.
+    bool IsSeen() const { return IsClear() || change >= (isAtRim ? 50 : 10); }
 };
 // Places where a hand hides the edge don't count, unless it hides nearly all of a side.
 std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small, const cv::Mat &hands);

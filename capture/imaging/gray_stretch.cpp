@@ -132,7 +132,7 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
     if (light.brightness.empty())
         return false;
     constexpr int noise = 20;
-    const bool isDocument = pageType == ePageDocument;
+    const bool isDocument = pageType == ePageDocument && !light.hasWhitePrint;
     const GainTable gains = MakeGains(light.isPaper ? whiteLevel + 10 : 255);
     if (source.channels() == 1)
         destination = StretchGray(source, light, gains);

@@ -149,6 +149,20 @@ cv::Mat Sharpen(const cv::Mat &cut)
     return sharp;
 }
 
+// Each reader sees codes that the other misses.
+std::vector<ScannedCode> ReadCut(const cv::Mat &cut, const OutsideReader &outside)
+{
+    std::vector<ScannedCode> codes;
+    for (const cv::Mat &bars : {cut, Sharpen(cut)}) {
+        ScanWithZBar(bars, CodeKinds::AllButQr, codes);
+        if (codes.empty())
+            codes = outside.Read(bars);
+        if (!codes.empty())
+            break;
+    }
+    return codes;
+}
+
 bool Contains(const Bars &bars, cv::Point2f point)
 {
     std::vector<cv::Point2f> corners(4);
@@ -158,7 +172,7 @@ bool Contains(const Bars &bars, cv::Point2f point)
 
 } // namespace
 
-std::vector<ScannedCode> ReadLinearCodes(const cv::Mat &gray)
+std::vector<ScannedCode> ReadLinearCodes(const cv::Mat &gray, const OutsideReader &outside)
 {
     std::vector<ScannedCode> codes;
     std::vector<Bars> read;
@@ -173,11 +187,9 @@ std::vector<ScannedCode> ReadLinearCodes(const cv::Mat &gray)
                 continue;
             const cv::Mat cut = CutOut(gray, bars, scale);
             ShowStep("bars of a code", cut);
-            const size_t before = codes.size();
-            ScanWithZBar(cut, CodeKinds::AllButQr, codes);
-            if (codes.size() == before)
-                ScanWithZBar(Sharpen(cut), CodeKinds::AllButQr, codes);
-            if (codes.size() > before)
+            const std::vector<ScannedCode> found = ReadCut(cut, outside);
+            codes.insert(codes.end(), found.begin(), found.end());
+            if (!found.empty())
                 read.push_back(bars);
         }
         picture = Shrink(picture, 0.5);

@@ -1,8 +1,6 @@
-// The outside barcode library: libZXingBarcode.so in the program's own folder. It is looked for at
-// each recognition, so that it can be put there or taken away at any time.
-
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/geometry.h"
+#include "capture/imaging/outside_reader.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/recognize_barcode.h"
 
@@ -14,7 +12,6 @@
 #include <ctime>
 #include <dlfcn.h>
 #include <fcntl.h>
-#include <memory>
 #include <opencv2/imgproc.hpp>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -22,17 +19,8 @@
 namespace
 {
 
-using ReadCodes = int (*)(const unsigned char *pixels, int width, int height, int channels,
-                          char *text, int textSize, int *lengths, int maximumCodes);
-
 constexpr int kTextSize = 4096;
 constexpr int kMostCodes = 128;
-
-struct CloseLibrary
-{
-    void operator()(void *library) const { dlclose(library); }
-};
-using Library = std::unique_ptr<void, CloseLibrary>;
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr int kOpenFlags = RTLD_NOW; // the sanitizers end a program that binds deeply
@@ -48,63 +36,38 @@ std::string OwnFolder()
     return program.substr(0, program.rfind('/') + 1);
 }
 
-Library OpenLibrary(ReadCodes &read)
-{
-    const std::string folder = OwnFolder();
-    if (folder.empty()) {
-        _RBC_LOGOut("%s, %d, hHandle = NULL", "ZXingBarcode", 305);
-        return nullptr;
-    }
-    Library library(dlopen((folder + "libZXingBarcode.so").c_str(), kOpenFlags));
-    if (!library) {
-        _RBC_LOGOut("%s, %d, hHandle = NULL", "ZXingBarcode", 315);
-        return nullptr;
-    }
-    read = reinterpret_cast<ReadCodes>(dlsym(library.get(), "ZXingBarcode"));
-    if (!read) {
-        _RBC_LOGOut("%s, %d, funZXingBarcode = NULL", "ZXingBarcode", 324);
-        return nullptr;
-    }
-    return library;
-}
-
 // Splits a reply: names and texts stand without separators, their lengths beside them.
-void Append(std::vector<std::string> &codes, const std::string &text, const int *lengths, int count)
+std::vector<ScannedCode> Split(const std::string &text, const int *lengths, int count)
 {
+    std::vector<ScannedCode> codes;
     size_t next = 0;
-    for (int i = 0; i < 2 * std::min(count, kMostCodes) && next <= text.size(); ++i) {
-        const size_t length = static_cast<size_t>(std::max(lengths[i], 0));
-        codes.push_back(text.substr(next, length));
-        next += length;
+    const auto take = [&](int length) {
+        const size_t from = std::min(next, text.size());
+        next += static_cast<size_t>(std::max(length, 0));
+        return text.substr(from, next - from);
+    };
+    for (int i = 0; i < std::min(count, kMostCodes); ++i) {
+        const std::string name = take(lengths[2 * i]);
+        if (next > text.size())
+            break;
+        codes.push_back({name, take(lengths[2 * i + 1]), {}});
     }
-    if (codes.size() % 2) // a name whose text lies behind the reply's end
-        codes.pop_back();
+    return codes;
 }
 
-int ReadAndAppend(ReadCodes read, const cv::Mat &image, std::vector<std::string> &codes)
+std::vector<ScannedCode> ReadRegions(const OutsideReader &reader, cv::Mat &image)
 {
-    const cv::Mat packed = image.isContinuous() ? image : image.clone();
-    std::vector<char> text(kTextSize + 1, '\0');
-    std::array<int, 2 * kMostCodes> lengths{};
-    const int count = std::max(0, read(packed.data, packed.cols, packed.rows, packed.channels(),
-                                       text.data(), kTextSize, lengths.data(), kMostCodes));
-    Append(codes, text.data(), lengths.data(), count);
-    return count;
-}
-
-int ReadRegions(ReadCodes read, cv::Mat &image, std::vector<std::string> &codes)
-{
-    int total = 0;
+    std::vector<ScannedCode> codes;
     for (const cv::Mat &region : DetectBarcode(image)) {
-        int count = ReadAndAppend(read, region, codes);
-        if (count == 0) {
+        std::vector<ScannedCode> found = reader.Read(region);
+        if (found.empty()) {
             cv::Mat upsideDown;
             cv::flip(region, upsideDown, 0);
-            count = ReadAndAppend(read, upsideDown, codes);
+            found = reader.Read(upsideDown);
         }
-        total += count;
+        codes.insert(codes.end(), found.begin(), found.end());
     }
-    return total;
+    return codes;
 }
 
 // Marks in the picture that are darker than the paper around them.
@@ -146,17 +109,51 @@ int OpenLog()
 
 } // namespace
 
+void OutsideReader::CloseLibrary::operator()(void *library) const
+{
+    dlclose(library);
+}
+
+OutsideReader::OutsideReader()
+{
+    const std::string folder = OwnFolder();
+    if (folder.empty()) {
+        _RBC_LOGOut("%s, %d, hHandle = NULL", "ZXingBarcode", 305);
+        return;
+    }
+    m_library.reset(dlopen((folder + "libZXingBarcode.so").c_str(), kOpenFlags));
+    if (!m_library) {
+        _RBC_LOGOut("%s, %d, hHandle = NULL", "ZXingBarcode", 315);
+        return;
+    }
+    m_read = reinterpret_cast<ReadCodes>(dlsym(m_library.get(), "ZXingBarcode"));
+    if (!m_read)
+        _RBC_LOGOut("%s, %d, funZXingBarcode = NULL", "ZXingBarcode", 324);
+}
+
+std::vector<ScannedCode> OutsideReader::Read(const cv::Mat &image) const
+{
+    if (!m_read)
+        return {};
+    const cv::Mat packed = image.isContinuous() ? image : image.clone();
+    std::vector<char> text(kTextSize + 1, '\0');
+    std::array<int, 2 * kMostCodes> lengths{};
+    const int count = m_read(packed.data, packed.cols, packed.rows, packed.channels(), text.data(),
+                             kTextSize, lengths.data(), kMostCodes);
+    return Split(text.data(), lengths.data(), count);
+}
+
 bool ZXingBarcode(cv::Mat &image, std::vector<std::string> &codes)
 {
-    ReadCodes read = nullptr;
-    const Library library = OpenLibrary(read);
-    if (!library)
+    const OutsideReader reader;
+    if (!reader.IsThere())
         return false;
-    int total = ReadAndAppend(read, image, codes);
-    if (total < 1)
-        total = ReadRegions(read, image, codes);
-    _RBC_LOGOut("%s, %d, Barcode Num = %d", "ZXingBarcode", 396, total);
-    return total > 0;
+    std::vector<ScannedCode> found = reader.Read(image);
+    if (found.empty())
+        found = ReadRegions(reader, image);
+    Append(codes, found);
+    _RBC_LOGOut("%s, %d, Barcode Num = %d", "ZXingBarcode", 396, static_cast<int>(found.size()));
+    return !found.empty();
 }
 
 std::vector<cv::Mat> DetectBarcode(cv::Mat &image)

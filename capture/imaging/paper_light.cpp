@@ -16,6 +16,9 @@ namespace
 // Smaller cells would hold no paper between the letters.
 constexpr int minCellSide = 3;
 
+// Of the darkest channel: lamps and age tint all paper that much.
+constexpr int slightTint = 225;
+
 cv::Vec3b MeanColour(const cv::Mat &tint, const cv::Mat &sheet)
 {
     const cv::Scalar mean = cv::mean(tint, sheet);
@@ -111,7 +114,6 @@ bool IsRagged(const PageCells &page, const cv::Mat &sheet)
 // print: a pale panel keeps its colour.
 cv::Vec3b PaperColour(const cv::Vec3b &colour, const cv::Mat &sheet)
 {
-    constexpr int slightTint = 225;
     const bool isSlight = *std::min_element(colour.val, colour.val + 3) >= slightTint;
     return isSlight || LiesAroundPrint(sheet) ? colour : cv::Vec3b::all(255);
 }
@@ -130,6 +132,22 @@ bool HasLightPrint(const PageCells &page, const cv::Mat &sheet)
     cv::min(alongRows, alongColumns, ground);
     ground.convertTo(ground, CV_8U, clearlyBrighter);
     return cv::countNonZero(page.brightness > ground) > fewest * static_cast<double>(sheet.total());
+}
+
+// Letters in white on coloured paper. White boxes and strips of a white desk are wider.
+bool HasWhitePrint(const PageCells &page, const cv::Vec3b &paper)
+{
+    constexpr int widestStroke = 5; // cells
+    constexpr double fewest = 0.003, nearlyWhite = 0.6;
+    const int ground = *std::min_element(paper.val, paper.val + 3);
+    if (ground >= slightTint)
+        return false;
+    const cv::Mat isWhite = DarkestChannel(page.tint) > ground + nearlyWhite * (255 - ground);
+    cv::Mat patches;
+    cv::morphologyEx(isWhite, patches, cv::MORPH_OPEN,
+                     cv::Mat::ones(widestStroke, widestStroke, CV_8U));
+    cv::dilate(patches, patches, cv::Mat::ones(3, 3, CV_8U));
+    return cv::countNonZero(isWhite & ~patches) > fewest * static_cast<double>(isWhite.total());
 }
 
 // Photographs and covers have even parts too. But paper is pale or lies all around the print: both,
@@ -221,6 +239,7 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     if (pageType != ePageCard)
         others = TakeShadowsOffPrint(page, sheet);
     light.colour = PaperColour(light.colour, sheet);
+    light.hasWhitePrint = HasWhitePrint(page, light.colour);
     light.tints = TintsOfLight(measured, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints

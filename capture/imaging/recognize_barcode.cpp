@@ -38,7 +38,7 @@ bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &imag
     // Each reader sees codes that the others miss.
     const bool wasRead = ZXingBarcode(image, codes);
     const cv::Mat gray = alreadyBinarized ? ToGrayBlueHeavy(image) : ToGray(image);
-    AddUnseen(codes, ReadLinearCodes(gray));
+    AddUnseen(codes, ReadLinearCodes(gray, OutsideReader()));
     // Black and white brings out small and pale QR codes, and what lies under a shadow.
     std::vector<ScannedCode> found;
     if (!ScanWithZBar(alreadyBinarized ? gray : WithoutShadows(gray, m_blockSize),

@@ -13,7 +13,8 @@
 class CRecognizeBarcode
 {
 public:
-    // Asks the outside library first, when there is one, and ZBar when that finds nothing.
+    // Asks the outside library, when there is one, and ZBar: each reads codes that the other
+    // misses.
     bool Recognize(std::vector<std::string> &codes, cv::Mat &image, bool alreadyBinarized);
     // ZBar on the picture as it is. Appends; 1 when ZBar is not available, else 0.
     int ExeRecognizeBarcode(std::vector<std::string> &codes, cv::Mat &image);

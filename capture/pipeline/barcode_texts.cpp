@@ -11,9 +11,8 @@ QString DecodeBarcodeText(const std::string &bytes)
     QTextCodec::ConverterState state;
     const QString text = QTextCodec::codecForName("UTF-8")->toUnicode(bytes.data(), size, &state);
     const bool complete = state.invalidChars == 0 && state.remainingChars == 0;
-    const QTextCodec *eastAsian =
-        QTextCodec::codecForName(LooksJapanese(bytes) ? "Shift-JIS" : "GB18030");
-    return complete || !eastAsian ? text : eastAsian->toUnicode(bytes.data(), size);
+    const QTextCodec *codec = QTextCodec::codecForName(GuessCharacterSet(bytes));
+    return complete || !codec ? text : codec->toUnicode(bytes.data(), size);
 }
 
 QStringList ReadBarcodeTexts(cv::Mat picture, bool blackAndWhite)

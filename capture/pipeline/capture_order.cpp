@@ -34,6 +34,12 @@ bool CaptureOrder::TurnsCards() const
            Section<MergeSettings>(press.settings).turnCards.value_or(false);
 }
 
+bool CaptureOrder::SwapsBookPages() const
+{
+    const bool upsideDown = press.angle != 0 && press.angle % 180 == 0;
+    return rule.cutType == CUT_BOOK && rule.splitBook && upsideDown != (cut.rightPageFirst != 0);
+}
+
 EPageType CaptureOrder::PageType() const
 {
     switch (rule.documentType) {
@@ -58,7 +64,10 @@ WatermarkText CaptureOrder::Watermark() const
 {
     return {QString(watermark.text).replace("\\n", "\n"),
             QFont(watermark.fontFamily, watermark.FontSize()),
-            ZQTGuiTool::ParseColorString(watermark.color), watermark.position, -watermark.angle};
+            ZQTGuiTool::ParseColorString(watermark.color),
+            watermark.position,
+            -watermark.angle,
+            rule.fileType == FORMAT_TIF && rule.colorMode == BLACK_AND_WHITE};
 }
 
 bool CaptureOrder::IsMarked() const

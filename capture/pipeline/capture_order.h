@@ -17,6 +17,7 @@ struct CaptureOrder
     int CutFlags() const;
     bool IsQuarterTurn() const { return press.angle != 0 && press.angle % 90 == 0; }
     bool TurnsCards() const;
+    bool SwapsBookPages() const;
     EPageType PageType() const;
     bool IsNamedByBarcode() const;
     bool SavesBarcodes() const { return rule.readBarcodes && barcodes.saveTexts; }

@@ -29,14 +29,6 @@
 namespace
 {
 
-// The preview and other captures look at the same frame: whoever draws takes a copy first.
-void MakeOwn(cv::Mat &picture)
-{
-    const bool alone = picture.u && CV_XADD(&picture.u->refcount, 0) == 1;
-    if (!alone)
-        picture = picture.clone();
-}
-
 void KeepNewestFiles(const QString &folder, int count)
 {
     const QStringList files = QDir(folder).entryList(QDir::Files, QDir::Time);
@@ -117,21 +109,35 @@ void CaptureTask::SendEarlyThumbnail(cv::Mat &frame)
     m_report.earlyLook(thumbnail);
 }
 
-void CaptureTask::Cut(const cv::Mat &frame)
+bool CaptureTask::CutOut(const cv::Mat &picture)
 {
+    m_pictures.clear();
     const bool cut = Guarded(__FUNCTION__, [&] {
-        return CutFrame(frame, m_order.rule.cutType,
+        return CutFrame(picture, m_order.rule.cutType,
                         {m_order.CutFlags(), m_order.cut, m_order.press.cutRectangle}, m_pictures);
     });
-    if (!cut || m_pictures.empty()) {
-        KeepWholeFrame(frame);
-        return;
+    return cut && !m_pictures.empty();
+}
+
+void CaptureTask::Cut(const cv::Mat &frame)
+{
+    const bool isBook = m_order.rule.cutType == CUT_BOOK;
+    const int angle = m_order.press.angle;
+    bool isTurned = false;
+    if (!CutOut(frame)) {
+        // Lines of text must run from left to right. In a preview turned by a quarter, those of a
+        // book do so either for the camera or for the operator.
+        cv::Mat seen = frame;
+        isTurned = isBook && TurnPicture(frame, seen, angle);
+        if (!isTurned || angle == 180 || !CutOut(seen))
+            KeepWholeFrame(seen);
     }
-    if (m_order.rule.cutType != CUT_BOOK || !m_order.rule.splitBook || m_pictures.size() != 2)
-        return;
-    const bool upsideDown = m_order.press.angle != 0 && m_order.press.angle % 180 == 0;
-    if (upsideDown != (m_order.cut.rightPageFirst != 0))
+    if (m_pictures.size() == 2 && m_order.SwapsBookPages())
         std::swap(m_pictures[0], m_pictures[1]);
+    if (!isTurned)
+        ForEachPicture("GetRotatedImage", [angle](cv::Mat &picture, cv::Mat &result) {
+            return TurnPicture(picture, result, angle);
+        });
 }
 
 void CaptureTask::KeepWholeFrame(const cv::Mat &frame)
@@ -176,10 +182,6 @@ void CaptureTask::ForEachPicture(const char *name, const Step &step)
 
 void CaptureTask::ImprovePages(cv::Size frame)
 {
-    if (m_order.IsQuarterTurn())
-        ForEachPicture("GetRotatedImage", [this](cv::Mat &picture, cv::Mat &result) {
-            return TurnPicture(picture, result, m_order.press.angle);
-        });
     if (m_order.TurnsCards()) // as they lie now: nothing may turn them again
         ForEachPicture("TurnCards", &CMatPro::CorrectIDCardDirection);
     if (!m_failed && m_order.rule.cutType != CUT_BOOK)

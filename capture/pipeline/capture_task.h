@@ -48,6 +48,7 @@ private:
     };
 
     void SendEarlyThumbnail(cv::Mat &frame);
+    bool CutOut(const cv::Mat &picture);
     void Cut(const cv::Mat &frame);
     void KeepWholeFrame(const cv::Mat &frame);
     void SaveErrorPicture(const cv::Mat &frame);

@@ -5,16 +5,13 @@
 #include "capture/base/log.h"
 #include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
-#include "capture/imaging/file_io.h"
 #include "capture/imaging/multi_page_tiff.h"
 #include "capture/pipeline/multi_page_maker.h"
 #include "capture/pipeline/ofd/ofd_document.h"
 #include "capture/pipeline/pdf_writer.h"
-#include "capture/pipeline/picture_conversion.h"
 #include "capture/pipeline/picture_files.h"
 #include "common/safe_file.h"
 
-#include <QBuffer>
 #include <QFileInfo>
 #include <QTemporaryDir>
 
@@ -31,16 +28,14 @@ bool WriteJpeg(SafeFile &file, const cv::Mat &picture, const WriteOptions &optio
     return WriteBytes(file, EncodeJpeg(picture, options.dpi.x, options.dpi.y, options.jpegQuality));
 }
 
-bool WriteBmpOrPng(SafeFile &file, const cv::Mat &picture, const WriteOptions &)
+bool WriteBmp(SafeFile &file, const cv::Mat &picture, const WriteOptions &options)
 {
-    const QString path = QString::fromStdString(file.TemporaryPath());
-    if (CFileIO().WriteImage(file.TemporaryPath().c_str(), picture))
-        return true;
-    QImage image;
-    QBuffer encoded;
-    return MatToImage(picture, image) == Conversion::Done &&
-           image.save(&encoded, QFileInfo(path).suffix().toUtf8().constData()) &&
-           WriteBytes(file, encoded.data());
+    return WriteBytes(file, EncodeBmp(picture, options.dpi.x, options.dpi.y));
+}
+
+bool WritePng(SafeFile &file, const cv::Mat &picture, const WriteOptions &options)
+{
+    return WriteBytes(file, EncodePng(picture, options.dpi.x, options.dpi.y));
 }
 
 bool WriteTif(SafeFile &file, const cv::Mat &picture, const WriteOptions &options)
@@ -81,10 +76,10 @@ const std::vector<FileFormat> &FileFormats()
     static const std::vector<FileFormat> formats = {
         {FORMAT_JPG, "jpg", FILE_JPEG, kPicture | F::READ_AT_ONCE | F::HAS_QUALITY, nullptr,
          WriteJpeg},
-        {FORMAT_BMP, "bmp", FILE_BMP, kPicture | F::READ_AT_ONCE, nullptr, WriteBmpOrPng},
+        {FORMAT_BMP, "bmp", FILE_BMP, kPicture | F::READ_AT_ONCE, nullptr, WriteBmp},
         {FORMAT_TIF, "tif", FILE_TIF, F::OFFERED | F::MERGED, "tif_document", WriteTif},
         {FORMAT_PDF, "pdf", FILE_PDF, F::OFFERED | F::SHOWN, "ocr_double_pdf", WritePdf},
-        {FORMAT_PNG, "png", FILE_PNG, kPicture, nullptr, WriteBmpOrPng},
+        {FORMAT_PNG, "png", FILE_PNG, kPicture, nullptr, WritePng},
         {FORMAT_OFD, "ofd", FILE_UNKNOWN, 0, "ocr_double_pdf", WriteOfd},
         {-1, "jpeg", FILE_JPEG, F::IMPORTED | F::SHOWN | F::MERGED | F::MARKED | F::SHOWN_IN_OFD,
          nullptr, WriteJpeg},

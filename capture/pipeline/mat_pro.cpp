@@ -3,6 +3,7 @@
 #include "capture/base/ztool.h"
 #include "capture/imaging/binarization.h"
 #include "capture/imaging/cut_page.h"
+#include "capture/imaging/marker_ink.h"
 #include "capture/imaging/picture_tools.h"
 
 #include <cmath>
@@ -67,7 +68,7 @@ bool CMatPro::MakeColorMode(cv::Mat source, cv::Mat &destination, int mode)
     }
     cv::Mat gray = ToGrayBlueHeavy(source);
     if (mode == 2) {
-        gray = CBinarization().AdaptiveThreshold(gray, 121, 10, 0.35);
+        gray = CBinarization().AdaptiveThreshold(WithoutMarker(gray, source), 121, 10, 0.35);
         CBinarization().RemoveNoise(gray, 5);
         CCutPage().FillBlackEdgeRegion(gray, 0.05f, 21);
     }

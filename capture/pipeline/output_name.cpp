@@ -1,6 +1,7 @@
 #include "capture/pipeline/output_name.h"
 
 #include "capture/base/ztool.h"
+#include "capture/pipeline/file_formats.h"
 #include "capture/pipeline/naming_rules.h"
 
 #include <QFileInfo>
@@ -60,11 +61,20 @@ QString WithoutHidingDots(const QString &name)
     return name.mid(first);
 }
 
+// Many who name a file type its ending as well.
+QString WithoutEnding(const QString &name, int fileType)
+{
+    const FileFormat *format = FormatOfNumber(fileType);
+    const QString ending = format ? QString(".") + format->suffix : QString();
+    return name.endsWith(ending, Qt::CaseInsensitive) ? name.chopped(ending.size()) : name;
+}
+
 OutputRule WithNamesThatFit(OutputRule rule)
 {
     rule.namePrefix = CutToBytes(WithoutHidingDots(rule.namePrefix), kLongestStem - kStampRoom);
     if (rule.customName)
-        rule.customName = CutToBytes(WithoutHidingDots(*rule.customName), kLongestStem);
+        rule.customName = CutToBytes(
+            WithoutEnding(WithoutHidingDots(*rule.customName), rule.fileType), kLongestStem);
     return rule;
 }
 

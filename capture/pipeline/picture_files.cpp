@@ -6,10 +6,12 @@
 #include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_conversion.h"
 
+#include <QDataStream>
 #include <QFile>
 #include <QImageReader>
 #include <QtEndian>
 #include <cstdlib>
+#include <opencv2/imgcodecs.hpp>
 
 // Tells it by the file's beginning. Pictures with a colour table may have a transparent colour.
 static bool MayBeTransparent(const QString &path)
@@ -63,6 +65,61 @@ QByteArray EncodeJpeg(const cv::Mat &picture, int xDpi, int yDpi, int quality)
         jpeg = QByteArray(reinterpret_cast<const char *>(buffer), static_cast<int>(size));
     free(buffer);
     return jpeg;
+}
+
+static QByteArray Encode(const char *ending, const cv::Mat &picture)
+{
+    std::vector<uchar> bytes;
+    try {
+        if (picture.empty() || !cv::imencode(ending, picture, bytes))
+            return {};
+    } catch (const cv::Exception &) { // no kind of picture that the format knows
+        return {};
+    }
+    return QByteArray(reinterpret_cast<const char *>(bytes.data()), static_cast<int>(bytes.size()));
+}
+
+// OpenCV leaves the resolution out, and other programs take a page for several times its size then.
+static QByteArray PerMeter(int xDpi, int yDpi, QDataStream::ByteOrder order)
+{
+    constexpr double kInch = 0.0254;
+    QByteArray bytes;
+    QDataStream stream(&bytes, QIODevice::WriteOnly);
+    stream.setByteOrder(order);
+    stream << qRound(xDpi / kInch) << qRound(yDpi / kInch);
+    return bytes;
+}
+
+QByteArray EncodeBmp(const cv::Mat &picture, int xDpi, int yDpi)
+{
+    constexpr int kResolution = 38; // its place in the header
+    QByteArray bmp = Encode(".bmp", picture);
+    if (!bmp.isEmpty())
+        bmp.replace(kResolution, 8, PerMeter(xDpi, yDpi, QDataStream::LittleEndian));
+    return bmp;
+}
+
+static quint32 PngChecksum(const QByteArray &bytes)
+{
+    quint32 sum = ~0u;
+    for (const char byte : bytes) {
+        sum ^= static_cast<uchar>(byte);
+        for (int bit = 0; bit < 8; ++bit)
+            sum = sum >> 1 ^ (sum & 1 ? 0xEDB88320 : 0);
+    }
+    return ~sum;
+}
+
+QByteArray EncodePng(const cv::Mat &picture, int xDpi, int yDpi)
+{
+    constexpr int kBehindHeader = 33;
+    const QByteArray png = Encode(".png", picture);
+    const QByteArray chunk = "pHYs" + PerMeter(xDpi, yDpi, QDataStream::BigEndian) + '\1';
+    QByteArray checksum(4, 0);
+    qToBigEndian(PngChecksum(chunk), checksum.data());
+    return png.isEmpty() ? png
+                         : png.left(kBehindHeader) + QByteArray("\0\0\0\x9", 4) + chunk + checksum +
+                               png.mid(kBehindHeader);
 }
 
 QByteArray JpegOfFile(const QString &path)

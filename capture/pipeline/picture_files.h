@@ -14,6 +14,8 @@ bool IsCutOff(const QString &path);
 
 // Empty when the picture can't be encoded.
 QByteArray EncodeJpeg(const cv::Mat &picture, int xDpi, int yDpi, int quality);
+QByteArray EncodeBmp(const cv::Mat &picture, int xDpi, int yDpi);
+QByteArray EncodePng(const cv::Mat &picture, int xDpi, int yDpi);
 
 // A JPEG of the picture file, for documents: its own bytes where possible. Empty when the file is
 // no picture.

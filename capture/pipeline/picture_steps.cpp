@@ -36,6 +36,13 @@ bool TurnPicture(const cv::Mat &picture, cv::Mat &result, int angle)
     return false;
 }
 
+void MakeOwn(cv::Mat &picture)
+{
+    const bool alone = picture.u && CV_XADD(&picture.u->refcount, 0) == 1;
+    if (!alone)
+        picture = picture.clone();
+}
+
 bool ResizePicture(const cv::Mat &picture, cv::Mat &result, float factor)
 {
     const bool unchanged = factor > 0.999f && factor < 1.001f;

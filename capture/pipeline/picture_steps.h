@@ -13,6 +13,9 @@ bool ReduceShadow(const cv::Mat &picture, cv::Mat &result, int colorMode, EPageT
 bool TurnPicture(const cv::Mat &picture, cv::Mat &result, int angle); // clockwise quarter turns
 bool ResizePicture(const cv::Mat &picture, cv::Mat &result, float factor);
 
+// The preview and other captures look at the same frame: whoever draws takes a copy first.
+void MakeOwn(cv::Mat &picture);
+
 // Thumbnails, in proportion inside the given size.
 bool MakeThumbnail(const cv::Mat &picture, QPixmap &result, QSize size);
 bool MakeThumbnail(const QString &path, QPixmap &result, QSize size);

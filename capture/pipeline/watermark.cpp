@@ -19,6 +19,35 @@ enum Position
     BOTTOM_RIGHT = 4
 };
 
+constexpr double kMostOfPicture = 0.95; // that the text may take, in width and in height
+
+QSize TextSize(const QFont &font, const QString &text)
+{
+    const QStringList lines = QString(text).replace("\r\n", "\n").split('\n');
+    const QFontMetrics metrics(font);
+    int widest = 0;
+    for (const QString &line : lines)
+        widest = std::max(widest, metrics.horizontalAdvance(line));
+    const int fontSize = font.pixelSize() >= 1 ? font.pixelSize() : font.pointSize();
+    return {widest, lines.size() * (fontSize / 4 + metrics.height())};
+}
+
+// Small pictures, such as those of cards, have no room for a text that suits a page.
+QFont FittingFont(const WatermarkText &mark, int width, int height)
+{
+    const QSizeF size = TextSize(mark.font, mark.text).expandedTo({1, 1});
+    const QSizeF turned = QTransform().rotate(mark.angle).mapRect(QRectF({}, size)).size();
+    const double share =
+        kMostOfPicture * std::min({width / size.width(), height / size.height(),
+                                   width / turned.width(), height / turned.height()});
+    QFont font = mark.font;
+    if (share < 1 && font.pixelSize() >= 1)
+        font.setPixelSize(std::max(1, int(font.pixelSize() * share)));
+    else if (share < 1)
+        font.setPointSize(std::max(1, int(font.pointSize() * share)));
+    return font;
+}
+
 // Turns the painter around the middle of the text's place.
 QTransform TurnAround(const QRect &place, int angle)
 {
@@ -27,11 +56,20 @@ QTransform TurnAround(const QRect &place, int angle)
     return QTransform().translate(x, y).rotate(angle).translate(-x, -y);
 }
 
+// How far to move what reaches over one of the picture's edges, as turned texts in a corner do.
+int WayBack(int begin, int end, int length)
+{
+    return std::max(0, -begin) - std::max(0, end - length);
+}
+
 QRect PlaceOf(const WatermarkText &mark, int width, int height)
 {
     const bool known = mark.position >= TOP_LEFT && mark.position <= BOTTOM_RIGHT;
-    return CSingleImageProThread::GetRectByPos(width, height, mark.font, mark.text,
-                                               known ? mark.position : CENTER);
+    const QRect place = CSingleImageProThread::GetRectByPos(width, height, mark.font, mark.text,
+                                                            known ? mark.position : CENTER);
+    const QRect turned = TurnAround(place, mark.angle).mapRect(place);
+    return place.translated(WayBack(turned.left(), turned.left() + turned.width(), width),
+                            WayBack(turned.top(), turned.top() + turned.height(), height));
 }
 
 // The part of the picture that the area shows, transparent but for the text.
@@ -65,10 +103,35 @@ void Blend(cv::Mat &picture, const cv::Mat &overlay)
     }
 }
 
+// Without gray a pale mark would be lost, and a darker one would hide what is written below it: it
+// becomes as many black dots as it is dark.
+void StampDots(cv::Mat &page, const cv::Mat &overlay)
+{
+    constexpr uchar kLimits[4][4] = {
+        {8, 136, 40, 168}, {200, 72, 232, 104}, {56, 184, 24, 152}, {248, 120, 216, 88}};
+    for (int y = 0; y < page.rows; ++y) {
+        const auto *mark = overlay.ptr<cv::Vec4b>(y);
+        for (int x = 0; x < page.cols; ++x)
+            if ((255 - mark[x][0]) * mark[x][3] / 255 > kLimits[y % 4][x % 4])
+                page.at<uchar>(y, x) = 0;
+    }
+}
+
+// On a page without colours every ink is as dark as its darkest part, so that none vanishes.
+QColor WithoutColor(const QColor &ink)
+{
+    const int gray = std::min({ink.red(), ink.green(), ink.blue()});
+    return QColor(gray, gray, gray, ink.alpha());
+}
+
 } // namespace
 
-void DrawWatermark(cv::Mat &picture, const WatermarkText &mark)
+void DrawWatermark(cv::Mat &picture, WatermarkText mark)
 {
+    const bool isGray = picture.channels() == 1;
+    if (isGray)
+        mark.color = WithoutColor(mark.color);
+    mark.font = FittingFont(mark, picture.cols, picture.rows);
     const QRect place = PlaceOf(mark, picture.cols, picture.rows);
     const QRect inked = TurnAround(place, mark.angle).mapRect(place).adjusted(-2, -2, 2, 2);
     const QRect area = inked & QRect(0, 0, picture.cols, picture.rows);
@@ -76,28 +139,23 @@ void DrawWatermark(cv::Mat &picture, const WatermarkText &mark)
         return;
     QImage text = DrawText(mark, place, area);
     cv::Mat part = picture(cv::Rect(area.x(), area.y(), area.width(), area.height()));
-    Blend(part, PixelsOf(text, CV_8UC4));
+    (isGray && mark.asDots ? StampDots : Blend)(part, PixelsOf(text, CV_8UC4));
 }
 
 QImage CSingleImageProThread::GetWaterImage(QString text, int width, int height, QFont font,
                                             QColor color, int position, int angle)
 {
-    const WatermarkText mark{text, font, color, position, angle};
+    WatermarkText mark{text, font, color, position, angle};
+    mark.font = FittingFont(mark, width, height);
     return DrawText(mark, PlaceOf(mark, width, height), QRect(0, 0, width, height));
 }
 
 QRect CSingleImageProThread::GetRectByPos(int width, int height, QFont font, QString text,
                                           int position)
 {
-    const QStringList lines = text.replace("\r\n", "\n").split('\n');
-    const QFontMetrics metrics(font);
-    int widest = 0;
-    for (const QString &line : lines)
-        widest = std::max(widest, metrics.horizontalAdvance(line));
-    const int fontSize = font.pixelSize() >= 1 ? font.pixelSize() : font.pointSize();
-    const int textWidth = std::min(widest, static_cast<int>(width * 0.95));
-    const int textHeight =
-        std::min(lines.size() * (fontSize / 4 + metrics.height()), static_cast<int>(height * 0.95));
+    const QSize whole = TextSize(font, text);
+    const int textWidth = std::min(whole.width(), static_cast<int>(width * kMostOfPicture));
+    const int textHeight = std::min(whole.height(), static_cast<int>(height * kMostOfPicture));
 
     const int marginX = width / 30, marginY = height / 30;
     const int right = width - textWidth - marginX;

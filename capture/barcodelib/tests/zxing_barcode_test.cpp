@@ -37,8 +37,9 @@ TEST(ZXingBarcodeTest, TextsComeAsUtf8)
         {"Vidorra-4 plain", "Vidorra-4 plain"},
         {"\xCE\xC4\xBC\xFE\xB1\xE0\xBA\xC5", "文件编号"}, // GB18030
         {"文件 12", "文件 12"},
-        {"\xEF\xBB\xBF文件", "文件"},                     // without its byte-order mark
-        {"M\xFCller", "Müller"},                          // Latin 1
+        {"\xEF\xBB\xBF文件", "文件"}, // without its byte-order mark
+        {"M\xFCller", "Müller"},      // Latin 1
+        {"Gr\xF6\xDF\x65 \xD1, K\xF6ln", "Größe Ñ, Köln"},
         {"\x93\x8C\x8B\x9E\x82\xCC\x92\xAC", "東京の町"}, // Shift-JIS
         {"\x8A\x94\x8E\xAE\x89\xEF\x8E\xD0 12", "株式会社 12"},
     };

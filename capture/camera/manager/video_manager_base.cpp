@@ -143,7 +143,11 @@ bool CVideoManagerBase::FindLegalResolution(std::vector<tagResolution> sizes, ta
         nearest = legal = sizes.back();
         return true;
     }
-    const size_t start = found > 0 ? found - 1 : 0;
+    size_t start = found > 0 ? found - 1 : 0;
+    // Of 640x480 and 480x640, the one that was asked for.
+    for (size_t i = start; i < sizes.size() && Area(sizes[i]) == Area(sizes[start]); ++i)
+        if (sizes[i].m_iWidth == target.m_iWidth && sizes[i].m_iHeight == target.m_iHeight)
+            start = i;
     nearest = sizes[start];
 
     // From there on downwards: the first of the target's proportions, else the first legal one.

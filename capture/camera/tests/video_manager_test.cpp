@@ -301,7 +301,7 @@ TEST_F(VideoManager, ScalesToAddedSizes)
 TEST_F(VideoManager, ChoosesTheNearestSizeThatTheCameraCanDo)
 {
     const tagResolution big{4000, 3000, 0, false}, added{3264, 2448, 0, false}, full{2592, 1944},
-        wide{1920, 1080}, small{640, 480}, addedWide{1920, 1080, 0, false};
+        wide{1920, 1080}, small{640, 480}, addedWide{1920, 1080, 0, false}, upright{480, 640};
     const std::vector<tagResolution> all = {big, added, full, wide, small};
     struct Case
     {
@@ -320,6 +320,8 @@ TEST_F(VideoManager, ChoosesTheNearestSizeThatTheCameraCanDo)
         {{added, full}, 3264, 2448, true, 3264, 2592},
         {{full, addedWide}, 2000, 1125, false, 0, 0},
         {{}, 640, 480, false, 0, 0},
+        {{full, small, upright}, 480, 640, true, 480, 480},
+        {{full, upright, small}, 640, 480, true, 640, 640},
     };
     for (const Case &c : cases) {
         SCOPED_TRACE(c.width);

@@ -77,3 +77,25 @@ TEST(Binarization, KeepsDarkBandsAndBoxesWhole)
     EXPECT_LT(cv::countNonZero(binary(box)), 0.02 * box.area());
     EXPECT_EQ(cv::countNonZero(binary(cv::Rect(0, 900, 1200, 700)) == 0), 0);
 }
+
+// Highlighted words, with a red line through them, and a stamp's pale thin lines.
+TEST(Binarization, TakesHighlightersForPaper)
+{
+    cv::Mat page(900, 1200, CV_8UC3, cv::Scalar::all(250)), marked;
+    for (int y = 150; y <= 750; y += 150)
+        cv::putText(page, "goods remain our property", {100, y}, cv::FONT_HERSHEY_SIMPLEX, 1.2,
+                    cv::Scalar::all(40), 3);
+    cv::line(page, {150, 140}, {500, 145}, {50, 40, 210}, 4);
+    cv::circle(page, {900, 450}, 120, {225, 160, 140}, 8);
+    marked = page.clone();
+    const cv::Scalar inks[] = {{80, 248, 248}, {144, 248, 144}, {190, 130, 250}, {80, 160, 250}};
+    for (int i = 0; i < 4; i++) {
+        cv::Mat strip = marked(cv::Rect(80, 110 + 150 * i, 600, 50));
+        cv::multiply(strip, inks[i], strip, 1.0 / 255);
+    }
+    const auto ink = [](const cv::Mat &picture) -> cv::Mat {
+        return CBinarization().AdaptiveThreshold(picture, 121, 10, 0.35) == 0;
+    };
+    const cv::Mat expected = ink(page);
+    EXPECT_LT(cv::countNonZero(ink(marked) != expected), 0.05 * cv::countNonZero(expected));
+}

@@ -241,8 +241,10 @@ TEST(BookTest, ABookThatIsCutOffOrLiesOnItsSideStaysAPhotograph)
     cv::Mat turned;
     cv::rotate(photo, turned, cv::ROTATE_90_CLOCKWISE);
     const int columns = photo.cols;
-    for (const cv::Mat &doubtful : {photo.colRange(0, columns * 3 / 4).clone(),
-                                    photo.colRange(columns * 3 / 10, columns).clone(), turned}) {
+    for (const cv::Mat &doubtful :
+         {photo.colRange(0, columns * 3 / 4).clone(),
+          photo.colRange(0, columns * 9 / 10).clone(), // a tenth of a page
+          photo.colRange(columns * 3 / 10, columns).clone(), turned}) {
         std::vector<cv::Mat> pages;
         EXPECT_FALSE(CDewarpImage().DewarpImage(doubtful, pages, 20, false, false))
             << doubtful.size();

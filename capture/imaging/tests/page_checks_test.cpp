@@ -56,6 +56,23 @@ TEST(GrayStretch, KeepsInkOnNarrowPictures)
     }
 }
 
+// On pink paper; a document's paper would be white otherwise.
+TEST(GrayStretch, KeepsWhiteLettersVisible)
+{
+    cv::Mat page(900, 1200, CV_8UC3, cv::Scalar(200, 180, 235)), result;
+    for (int y = 300; y < 900; y += 60)
+        cv::putText(page, "the holder's name and date of birth in full", {100, y},
+                    cv::FONT_HERSHEY_SIMPLEX, 1.2, cv::Scalar::all(40), 3);
+    cv::putText(page, "REPUBLIC", {100, 150}, cv::FONT_HERSHEY_SIMPLEX, 2, cv::Scalar::all(238), 8);
+    const cv::Rect title(90, 70, 600, 100);
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
+    std::vector<cv::Mat> channels;
+    cv::split(result(title), channels);
+    cv::Mat letters;
+    cv::inRange(page(title), cv::Scalar::all(238), cv::Scalar::all(238), letters);
+    EXPECT_GT(cv::mean(channels[1], letters)[0], cv::mean(channels[1], ~letters)[0] + 25);
+}
+
 TEST(Orientation, TellsTheSkewOfRulesInBothDirections)
 {
     for (bool isUpright : {false, true}) {

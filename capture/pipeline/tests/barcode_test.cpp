@@ -75,10 +75,11 @@ TEST(Barcode, ThinBarsAreReadThoughThePageIsSavedInBlackAndWhite)
     EXPECT_EQ(saved.listPictures[0].strFile.toStdString(), folder / "4006381333931.jpg");
 }
 
-TEST(Barcode, DecodesUtf8ChineseAndJapaneseText)
+TEST(Barcode, DecodesTextsOfAnyCharacterSet)
 {
     const QString text = QString::fromUtf8("证件 12");
     EXPECT_EQ(DecodeBarcodeText(text.toUtf8().toStdString()), text);
     EXPECT_EQ(DecodeBarcodeText("\xD6\xA4\xBC\xFE 12"), text); // GB18030
+    EXPECT_EQ(DecodeBarcodeText("M\xFCller"), QString::fromUtf8("Müller"));
     EXPECT_EQ(DecodeBarcodeText("\x93\x8C\x8B\x9E\x82\xCC\x92\xAC"), QString::fromUtf8("東京の町"));
 }

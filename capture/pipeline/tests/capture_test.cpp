@@ -279,8 +279,10 @@ TEST(Capture, NeverReplacesAFile)
     TaskRunner runner;
     for (const char *name : {"Old.jpg", "Old-001.jpg"})
         Touch(folder / name, name);
-    runner.Capture(Frame(), CaptureRule(folder.Path(), {{"CustomFileName", "Old"}}));
-    EXPECT_THAT(FilesIn(folder.Path()), ElementsAre("Old-001.jpg", "Old-002.jpg", "Old.jpg"));
+    for (const char *typed : {"Old", "Old.JPG"})
+        runner.Capture(Frame(), CaptureRule(folder.Path(), {{"CustomFileName", typed}}));
+    EXPECT_THAT(FilesIn(folder.Path()),
+                ElementsAre("Old-001.jpg", "Old-002.jpg", "Old-003.jpg", "Old.jpg"));
     EXPECT_EQ(ReadWhole(folder / "Old.jpg"), "Old.jpg");
     EXPECT_EQ(ReadWhole(folder / "Old-001.jpg"), "Old-001.jpg");
 }

@@ -1,9 +1,12 @@
 #include "capture/pipeline/imagepro.h"
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/picture_conversion.h"
+#include "capture/pipeline/tests/task_runner.h"
 #include "capture/pipeline/watermark.h"
+#include "testkit/temporary_folder.h"
 
 #include <gmock/gmock.h>
+#include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
 namespace
@@ -112,6 +115,28 @@ TEST(Conversion, KeepsColorsBetweenMatricesAndPictures)
     EXPECT_EQ(ImageToMat(QImage(2, 2, QImage::Format_Grayscale8), back), Conversion::Unsupported);
 }
 
+TEST(Watermark, IsNeverCutOff)
+{
+    QFont font("Noto Sans CJK SC");
+    font.setPixelSize(130);
+    const auto inkOf = [&font](cv::Size size, int position, int angle) {
+        cv::Mat picture(size, CV_8UC1, cv::Scalar(255));
+        DrawWatermark(picture, {"CONFIDENTIAL", font, Qt::black, position, angle});
+        return cv::boundingRect(255 - picture);
+    };
+    const double wholeText = inkOf({3000, 3000}, 2, 0).size().aspectRatio();
+    for (const cv::Size size : {cv::Size(1100, 1600), cv::Size(700, 440)}) {
+        const cv::Rect inside({1, 1}, size - cv::Size(2, 2));
+        for (int position = 0; position < 5; ++position) {
+            EXPECT_NEAR(inkOf(size, position, 0).size().aspectRatio(), wholeText, 0.5);
+            for (int angle : {0, 30, 90, -45}) {
+                const cv::Rect ink = inkOf(size, position, angle);
+                EXPECT_EQ(ink & inside, ink) << size << position << " " << angle;
+            }
+        }
+    }
+}
+
 TEST(Watermark, StandsWhereItIsAskedFor)
 {
     struct Case
@@ -140,5 +165,33 @@ TEST(Watermark, StandsWhereItIsAskedFor)
         ASSERT_EQ(ImageToMat(water, overlay), Conversion::Done);
         CSingleImageProThread::cvAdd4cMat(slow, overlay);
         EXPECT_TRUE(Same(slow, picture)) << c.position << " " << c.angle;
+    }
+}
+
+// On a black-and-white TIF half transparent ink is neither, and blue has no red or green to see.
+TEST(Watermark, ShowsInEveryColourModeAndFormat)
+{
+    TaskRunner runner;
+    const cv::Mat page(480, 640, CV_8UC3, cv::Scalar::all(250));
+    for (const char *color : {"#FF00007F", "#0000FF7F"}) {
+        const QJsonObject mark{
+            {"WaterMarkText", "MARK"}, {"WaterMarkColor", color}, {"WaterMarkPosition", 2}};
+        for (int mode : {0, 1, 2}) {
+            for (int type : {0, 2}) {
+                TemporaryFolder folder;
+                const OneTaskPicture group = runner.Capture(
+                    page, CaptureRule(folder.Path(),
+                                      {{"UseWaterMark", true},
+                                       {"SetColorMode", mode},
+                                       {"FileType", type},
+                                       {"CustomFileName", "Marked"},
+                                       {"config", QJsonObject{{"WaterMarkSetting", mark}}}}));
+                const cv::Mat saved = cv::imread(group.listPictures.value(0).strFile.toStdString());
+                ASSERT_EQ(saved.rows, page.rows);
+                cv::Mat channel;
+                cv::extractChannel(saved, channel, 1);
+                EXPECT_GT(cv::countNonZero(channel < 160), 100) << color << mode << type;
+            }
+        }
     }
 }

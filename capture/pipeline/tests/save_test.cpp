@@ -60,8 +60,15 @@ TEST(SaveImage, WritesEveryFormat)
         EXPECT_TRUE(Save(folder / std::string("x") + suffix)) << suffix;
     EXPECT_EQ(AskProgram("identify -format '%m %wx%h %x %Q' " + (folder / "x.jpg"), ""),
               "JPEG 400x300 300 90");
-    for (const char *suffix : {".jpg", ".bmp", ".png", ".tif"})
-        EXPECT_EQ(cv::imread(folder / std::string("x") + suffix).size(), cv::Size(400, 300));
+    for (const char *suffix : {".jpg", ".bmp", ".png", ".tif"}) {
+        const std::string path = folder / std::string("x") + suffix;
+        EXPECT_EQ(cv::imread(path).size(), cv::Size(400, 300));
+        EXPECT_EQ(
+            AskProgram("identify -units PixelsPerInch -format '%[fx:round(resolution.x)]' " + path,
+                       ""),
+            "300")
+            << suffix;
+    }
     EXPECT_THAT(AskProgram("pdfinfo " + (folder / "x.pdf"), ""),
                 testing::HasSubstr("Pages:           1"));
     EXPECT_THAT(AskProgram("unzip -l " + (folder / "x.ofd"), ""),

@@ -1,0 +1,7 @@
+#pragma once
+
+#include <opencv2/core.hpp>
+
+// The gray picture of a page that will be black and white. What somebody marked with a highlighter,
+// or printed on a bright coloured ground, stands on paper there.
+cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture);
