@@ -68,12 +68,24 @@ cv::Mat WithoutSpecks(const cv::Mat &picture)
     return smooth;
 }
 
+// Where the desk lies, and how it is coloured, can be told well away from the book: a band up to
+// the page's edge is often taken for desk.
+cv::Mat FindDesk(const cv::Mat &likeliness, double sure)
+{
+    constexpr double least = 0.04; // of the picture
+    const int away = cvRound(3 * mapCell * likeliness.cols);
+    cv::Mat near;
+    cv::dilate(likeliness > sure, near, cv::Mat::ones(2 * away + 1, 2 * away + 1, CV_8U));
+    const cv::Mat desk = likeliness < 1 - sure, farDesk = desk & ~near;
+    return cv::countNonZero(farDesk) < least * static_cast<double>(desk.total()) ? desk : farDesk;
+}
+
 cv::Mat SharpenOnce(const cv::Mat &likeliness, const cv::Mat &picture, double doubt)
 {
     constexpr double sure = 0.9, trust = 0.7; // in what was known before
     constexpr double unseen = 6e-4;           // colours that neither has are the book's rather
     constexpr double mostOdds = 3;            // that colours may add
-    const ColourShares book(picture, likeliness > sure), desk(picture, likeliness < 1 - sure);
+    const ColourShares book(picture, likeliness > sure), desk(picture, FindDesk(likeliness, sure));
     cv::Mat known, odds;
     cv::min(cv::max(likeliness, 0.01), 0.99, known);
     cv::log(known / (1 - known), odds);

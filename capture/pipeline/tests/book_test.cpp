@@ -25,6 +25,11 @@ cv::Mat Page(int firstLine)
     return page;
 }
 
+cv::Mat ReadGray(const QString &path)
+{
+    return cv::imread(path.toStdString(), cv::IMREAD_GRAYSCALE);
+}
+
 cv::Mat Turned(const cv::Mat &picture, int code)
 {
     cv::Mat turned;
@@ -52,10 +57,11 @@ TEST(Book, MayLieForTheCameraOrForTheOperatorWhenThePreviewIsTurned)
         TemporaryFolder folder;
         const OneTaskPicture group = runner.Capture(frame, BookRule(folder, angle));
         ASSERT_EQ(group.listPictures.size(), 2);
-        const cv::Mat first = cv::imread(group.listPictures[0].strFile.toStdString());
-        const cv::Mat second = cv::imread(group.listPictures[1].strFile.toStdString());
+        const cv::Mat first = ReadGray(group.listPictures[0].strFile);
+        const cv::Mat second = ReadGray(group.listPictures[1].strFile);
         EXPECT_EQ(first.rows > first.cols, isUpright);
-        EXPECT_LT(cv::mean(first)[0], cv::mean(second)[0]); // it has more lines
+        EXPECT_GT(cv::countNonZero(first < 120),
+                  1.5 * cv::countNonZero(second < 120)); // more lines
     }
 }
 
