@@ -23,8 +23,8 @@ std::string MakeReply(std::string_view command, int result, const Results &...re
 // The text up to the first character that isn't whole. Replies that aren't UTF-8 are not sent.
 std::string_view SendableStart(std::string_view text);
 
-// The reply to a request that the service doesn't know. It repeats no more of it than a command has,
-// and only text: somebody may send a bare picture.
+// The reply to a request that the service doesn't know. It repeats no more of it than a command
+// has, and only text: somebody may send a bare picture.
 std::string RefuseUnknown(std::string_view request, int result);
 
 // False unless the whole text is a number.
