@@ -68,16 +68,26 @@ cv::Mat WithoutSpecks(const cv::Mat &picture)
     return smooth;
 }
 
-// Where the desk lies, and how it is coloured, can be told well away from the book: a band up to
-// the page's edge is often taken for desk.
-cv::Mat FindDesk(const cv::Mat &likeliness, double sure)
+// What lies well away from all that is at least so likely the book.
+cv::Mat FarFrom(const cv::Mat &likeliness, double likely)
 {
-    constexpr double least = 0.04; // of the picture
     const int away = cvRound(3 * mapCell * likeliness.cols);
     cv::Mat near;
-    cv::dilate(likeliness > sure, near, cv::Mat::ones(2 * away + 1, 2 * away + 1, CV_8U));
-    const cv::Mat desk = likeliness < 1 - sure, farDesk = desk & ~near;
-    return cv::countNonZero(farDesk) < least * static_cast<double>(desk.total()) ? desk : farDesk;
+    cv::dilate(likeliness >= likely, near, cv::Mat::ones(2 * away + 1, 2 * away + 1, CV_8U));
+    return ~near;
+}
+
+bool IsEnoughDesk(const cv::Mat &mask)
+{
+    constexpr double least = 0.04; // of the picture: of less the colours can't be told
+    return cv::countNonZero(mask) >= least * static_cast<double>(mask.total());
+}
+
+// Where the desk's colours can be told. A band up to the page's edge is often taken for desk.
+cv::Mat FindDesk(const cv::Mat &likeliness, double sure)
+{
+    const cv::Mat desk = likeliness < 1 - sure, farDesk = desk & FarFrom(likeliness, sure);
+    return IsEnoughDesk(farDesk) ? farDesk : desk;
 }
 
 cv::Mat SharpenOnce(const cv::Mat &likeliness, const cv::Mat &picture, double doubt)
@@ -119,12 +129,9 @@ cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture, double d
 
 cv::Mat FindForeignColours(const cv::Mat &mapped, const cv::Mat &picture)
 {
-    constexpr double leastDesk = 0.04; // of the picture
-    const int away = cvRound(3 * mapCell * picture.cols);
-    cv::Mat near, foreign(picture.size(), CV_32F, cv::Scalar(0));
-    cv::dilate(mapped, near, cv::Mat::ones(2 * away + 1, 2 * away + 1, CV_8U));
-    const cv::Mat onDesk = near < 0.2;
-    if (cv::countNonZero(onDesk) < leastDesk * static_cast<double>(picture.total()))
+    cv::Mat foreign(picture.size(), CV_32F, cv::Scalar(0));
+    const cv::Mat onDesk = FarFrom(mapped, 0.2);
+    if (!IsEnoughDesk(onDesk))
         return foreign;
     const cv::Mat smooth = WithoutSpecks(picture);
     const ColourShares desk(smooth, onDesk);
