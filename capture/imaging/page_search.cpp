@@ -90,14 +90,15 @@ int SidesSeen(const std::vector<cv::Point> &page, cv::Size photograph)
 }
 
 // Whether the outlines are only those of things that are printed on a page, which fills the
-// photograph. A single edge across the photograph is the page's own only when nothing but desk
-// lies beyond, and more than a strip of it: that is as likely a band or a picture on the page.
+// photograph. Unless the map is sure of it, a single edge across the photograph is the page's own
+// only when nothing but desk lies beyond, and more than a strip of it: that is as likely a band or
+// a picture on the page.
 bool ArePrinted(const cv::Mat &source, const std::vector<cv::RotatedRect> &pages,
                 const PageMap &map, const SearchSettings &settings)
 {
     constexpr double certain = 0.85, likely = 0.7; // print and cloths can look alike
-    constexpr double surelyDesk = 0.02, hardlyMore = 0.07;
-    constexpr double nearlyAll = 0.96;
+    constexpr double surelyDesk = 0.02;
+    constexpr double hardlyPaper = 0.07, nearlyExact = 0.96; // on either side of a single edge
     constexpr double onFullPage = 0.8, mostOnPaper = 0.1, mostOnDesk = 0.01;
     constexpr double deepestBand = 0.25, thinStrip = 0.1; // of the photograph
     std::vector<cv::Point> outline = GetRotatedRectCorners(pages.front());
@@ -107,8 +108,8 @@ bool ArePrinted(const cv::Mat &source, const std::vector<cv::RotatedRect> &pages
     const bool isDeskAround = around < surelyDesk;
     if (sides == 4 && isDeskAround && agreement >= likely)
         return false; // patterns on cloths can look like writing
-    if (sides == 1 && around < hardlyMore && agreement >= nearlyAll)
-        return false; // nor can a desk's stripes be told from a band
+    if (sides == 1 && around < hardlyPaper && agreement >= nearlyExact)
+        return false;
     const double writing = WritingAround(source, pages);
     if (ShowsCorner(outline, source.size()))
         return writing > (agreement >= certain ? onFullPage : mostOnPaper);
