@@ -1,6 +1,7 @@
 #include "common/common_device.h"
 
 #include "common/device_listing.h"
+#include "common/file_descriptor.h"
 #include "common/file_pro.h"
 #include "common/log_writer.h"
 #include "common/safe_file.h"
@@ -55,19 +56,16 @@ void SaveForPeople(const std::string &inputDeviceList)
 {
     const std::string path = CFilePro::tempPath() + "LumiDesk";
     mkdir(path.c_str(), 0700);
-    const int folder = open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
+    const FileDescriptor folder(
+        open(path.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     struct stat status;
-    if (folder >= 0 && fstat(folder, &status) == 0 && status.st_uid == geteuid() &&
-        (status.st_mode & 022) == 0) {
-        const int file = openat(folder, "devices.txt",
-                                O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600);
-        if (file >= 0) {
-            WriteAll(file, inputDeviceList.data(), inputDeviceList.size());
-            close(file);
-        }
-    }
-    if (folder >= 0)
-        close(folder);
+    if (!folder.IsOpen() || fstat(folder, &status) != 0 || status.st_uid != geteuid() ||
+        (status.st_mode & 022) != 0)
+        return;
+    const FileDescriptor file(
+        openat(folder, "devices.txt", O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW | O_CLOEXEC, 0600));
+    if (file.IsOpen())
+        WriteAll(file, inputDeviceList.data(), inputDeviceList.size());
 }
 
 void Log(int line, const char *text)

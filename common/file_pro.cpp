@@ -1,5 +1,6 @@
 #include "common/file_pro.h"
 
+#include "common/file_descriptor.h"
 #include "common/safe_file.h"
 #include "common/string_pro.h"
 
@@ -234,8 +235,8 @@ int CFilePro::LoadFile(const std::string &path, void *buffer, unsigned long capa
 {
     if (!exists(path))
         return kNoFile;
-    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0)
+    const FileDescriptor file(::open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file.IsOpen())
         return kNotOpened;
     unsigned long stored = 0;
     ssize_t count = 0;
@@ -247,7 +248,6 @@ int CFilePro::LoadFile(const std::string &path, void *buffer, unsigned long capa
             break;
         stored += static_cast<unsigned long>(count);
     }
-    ::close(file);
     return stored == 0 || count < 0 ? kNotTransferred : kOk;
 }
 

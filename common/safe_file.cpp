@@ -1,5 +1,7 @@
 #include "common/safe_file.h"
 
+#include "common/file_descriptor.h"
+
 #include <atomic>
 #include <cerrno>
 #include <climits>
@@ -142,11 +144,9 @@ std::string HiddenNameBeside(const std::string &path)
 // A new name is part of its folder, and stored with it.
 void StoreNames(const std::string &folder)
 {
-    const int descriptor = open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (descriptor < 0)
-        return; // a folder may be written but not read
-    fsync(descriptor);
-    close(descriptor);
+    const FileDescriptor names(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (names.IsOpen()) // a folder may be written but not read
+        fsync(names);
 }
 
 bool RenameToFreeName(const std::string &from, const std::string &to)
@@ -288,8 +288,8 @@ bool CreateNewFile(const std::string &path, const void *data, size_t size)
 
 bool CopyToFreeName(const std::string &from, const std::string &to, SafeFile::Disk disk)
 {
-    const int source = open(from.c_str(), O_RDONLY | O_CLOEXEC);
-    if (source < 0)
+    const FileDescriptor source(open(from.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!source.IsOpen())
         return false;
     SafeFile copy(to);
     std::vector<char> block(1 << 20);
@@ -299,9 +299,7 @@ bool CopyToFreeName(const std::string &from, const std::string &to, SafeFile::Di
     } while ((size < 0 && errno == EINTR) ||
              (size > 0 && copy.Write(block.data(), static_cast<size_t>(size))));
     struct stat status;
-    const bool whole = size == 0 && copy.Write(nullptr, 0) && fstat(source, &status) == 0;
-    close(source);
-    if (!whole)
+    if (size != 0 || !copy.Write(nullptr, 0) || fstat(source, &status) != 0)
         return false;
     chmod(copy.TemporaryPath().c_str(), status.st_mode & 0777);
     const timespec times[] = {status.st_atim, status.st_mtim};

@@ -1,8 +1,8 @@
 #include "didu/hafs/command_channel.h"
 
+#include "didu/shared/byte_order.h"
 #include "didu/shared/hafs_codes.h"
 #include "didu/shared/hafs_commands.h"
-#include "didu/shared/little_endian.h"
 #include "didu/shared/secret_memory.h"
 
 #include <algorithm>
@@ -127,6 +127,7 @@ unsigned long TransactOnce(const Request &request, Reply &reply)
         return Ended(request, arb_to_hafs_err(refusal), "arbiter");
 
     const Delivery delivery = Deliver(request, commandLength);
+    const WipeAtEnd answerIsSecret(t_hafs_apdu_rsp.Data(), delivery.answerLength);
     const bool answered = delivery.answered && delivery.answerLength >= 2;
     const unsigned long result = answered ? ResultOf(request, delivery) : HAFS_DEV_OP_ERROR;
     arb_exit(request.transport, request.code, request.payload, request.payloadLength,

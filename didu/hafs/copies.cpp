@@ -45,6 +45,7 @@ bool GoesIntoItself(const HiddenPath &from, const HiddenPath &to)
 template <typename From, typename To, typename Copier>
 unsigned long Copy(const char *name, int device, const From *from, const To *to, Copier copy)
 try {
+    hafs_flow_enter(name, device);
     if (!from || !to)
         return hafs_flow_ret(name, HAFS_INVALID_PARAMETER);
     const std::basic_string<From> source(from);
@@ -67,36 +68,30 @@ const auto aTree = [](int device, const auto &from, const auto &to) {
 
 unsigned long HAFS_CopyHostFileToHA(int device, const char *hostPath, const HAFS_CHAR *path)
 {
-    hafs_flow_enter("CopyHostFileToHA", device);
     return Copy("CopyHostFileToHA", device, hostPath, path, aFile);
 }
 
 unsigned long HAFS_CopyHAFileToHost(int device, const HAFS_CHAR *path, const char *hostPath)
 {
-    hafs_flow_enter("CopyHAFileToHost", device);
     return Copy("CopyHAFileToHost", device, path, hostPath, aFile);
 }
 
 unsigned long HAFS_CopyHAFileToHA(int device, const HAFS_CHAR *from, const HAFS_CHAR *to)
 {
-    hafs_flow_enter("CopyHAFileToHA", device);
     return Copy("CopyHAFileToHA", device, from, to, aFile);
 }
 
 unsigned long HAFS_CopyHostDirToHA(int device, const char *hostPath, const HAFS_CHAR *path)
 {
-    hafs_flow_enter("CopyHostDirToHA", device);
     return Copy("CopyHostDirToHA", device, hostPath, path, aTree);
 }
 
 unsigned long HAFS_CopyHADirToHost(int device, const HAFS_CHAR *path, const char *hostPath)
 {
-    hafs_flow_enter("CopyHADirToHost", device);
     return Copy("CopyHADirToHost", device, path, hostPath, aTree);
 }
 
 unsigned long HAFS_CopyHADirToHA(int device, const HAFS_CHAR *from, const HAFS_CHAR *to)
 {
-    hafs_flow_enter("CopyHADirToHA", device);
     return Copy("CopyHADirToHA", device, from, to, aTree);
 }

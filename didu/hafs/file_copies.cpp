@@ -1,6 +1,7 @@
 #include "common/safe_file.h"
 #include "didu/hafs/command_channel.h"
 #include "didu/hafs/copies.h"
+#include "didu/shared/secret_memory.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -54,10 +55,11 @@ private:
 template <typename Take>
 unsigned long ReadPieces(HiddenFile &file, Take take)
 {
+    uint8_t piece[kPiece];
+    const WipeAtEnd wipe(piece, sizeof piece);
     unsigned long left = 0;
     unsigned long result = file.Length(left);
     while (result == HAFS_SUCCESS && left > 0) {
-        uint8_t piece[kPiece];
         const unsigned long length = std::min(left, kPiece);
         result = file.Read(piece, length);
         if (result == HAFS_SUCCESS)

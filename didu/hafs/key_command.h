@@ -1,7 +1,7 @@
 #pragma once
 
 #include "didu/hafs/connections.h"
-#include "didu/shared/little_endian.h"
+#include "didu/shared/byte_order.h"
 #include "didu/shared/secret_memory.h"
 
 #include <cstddef>
@@ -30,10 +30,12 @@ private:
 // Adds a path as keys want it: false when it is malformed or too long.
 bool build_path_payload(const char16_t *path, Payload &payload);
 
-// What the key answered, up to as many bytes as were asked for.
+// What the key answered, up to as many bytes as were asked for. It may be private.
 template <size_t Asked>
 struct Answer
 {
+    ~Answer() { WipeMemory(bytes, length); }
+
     uint8_t bytes[Asked];
     size_t length = Asked;
 

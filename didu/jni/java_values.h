@@ -116,3 +116,17 @@ jint FillNames(JNIEnv *env, jbyteArray names, jintArray size, uint32_t noMemory,
     SetFirst(env, size, length);
     return result;
 }
+
+// Calls that count the tries of a PIN. The array stays as it is when the key told nothing.
+template <typename Count, typename Call>
+jint TryPin(JNIEnv *env, jintArray triesLeft, jint noRoom, Call call)
+{
+    constexpr auto kNotTold = static_cast<Count>(-1);
+    if (!HaveRoom(env, triesLeft))
+        return noRoom;
+    Count told = kNotTold;
+    const auto result = static_cast<jint>(call(&told));
+    if (told != kNotTold)
+        SetFirst(env, triesLeft, told);
+    return result;
+}

@@ -10,20 +10,6 @@ constexpr char kBridge[] = "skf_jni_desktop";
 constexpr size_t kLongestAnswer = 4160;
 constexpr size_t kLongestCertificate = 4096;
 
-// Calls that count the tries of a PIN. The array stays as it is when the key told nothing.
-template <typename Call>
-jint TryPin(JNIEnv *env, jintArray retry, Call call)
-{
-    constexpr ULONG kNotTold = 0xFFFFFFFF;
-    if (!HaveRoom(env, retry))
-        return kNoRoom;
-    ULONG told = kNotTold;
-    const ULONG result = call(&told);
-    if (told != kNotTold)
-        SetFirst(env, retry, told);
-    return Result(result);
-}
-
 using ListNames = ULONG (*)(HANDLE, LPSTR, ULONG *);
 
 jint List(JNIEnv *env, jlong handle, jbyteArray list, jintArray size, ListNames listNames)
@@ -214,7 +200,7 @@ NATIVE(jint, skfCloseApplication)(JNIEnv *, jclass, jlong application)
 NATIVE(jint, skfVerifyPIN)
 (JNIEnv *env, jclass, jlong application, jint type, jstring pin, jintArray retry)
 {
-    return TryPin(env, retry, [&](ULONG *tries) {
+    return TryPin<ULONG>(env, retry, kNoRoom, [&](ULONG *tries) {
         return SKF_VerifyPIN(Handle(application), static_cast<ULONG>(type),
                              jstring_to_cstr(env, pin), tries);
     });
@@ -223,7 +209,7 @@ NATIVE(jint, skfVerifyPIN)
 NATIVE(jint, skfChangePIN)
 (JNIEnv *env, jclass, jlong application, jint type, jstring oldPin, jstring newPin, jintArray retry)
 {
-    return TryPin(env, retry, [&](ULONG *tries) {
+    return TryPin<ULONG>(env, retry, kNoRoom, [&](ULONG *tries) {
         return SKF_ChangePIN(Handle(application), static_cast<ULONG>(type),
                              jstring_to_cstr(env, oldPin), jstring_to_cstr(env, newPin), tries);
     });
@@ -251,7 +237,7 @@ NATIVE(jint, skfGetPINInfo)
 NATIVE(jint, skfUnblockPIN)
 (JNIEnv *env, jclass, jlong application, jstring adminPin, jstring newUserPin, jintArray retry)
 {
-    return TryPin(env, retry, [&](ULONG *tries) {
+    return TryPin<ULONG>(env, retry, kNoRoom, [&](ULONG *tries) {
         return SKF_UnblockPIN(Handle(application), jstring_to_cstr(env, adminPin),
                               jstring_to_cstr(env, newUserPin), tries);
     });

@@ -52,20 +52,6 @@ jint GetBytes(JNIEnv *env, jbyteArray out, Call call)
     return Result(result);
 }
 
-// Calls that count the tries of a PIN. The array stays as it is when the key told nothing.
-template <typename Call>
-jint TryPin(JNIEnv *env, jintArray triesLeft, Call call)
-{
-    constexpr unsigned char kNotTold = 0xFF;
-    if (!HaveRoom(env, triesLeft))
-        return kNoRoom;
-    unsigned char told = kNotTold;
-    const unsigned long result = call(&told);
-    if (told != kNotTold)
-        SetFirst(env, triesLeft, told);
-    return Result(result);
-}
-
 jbyteArray ReadFile(JNIEnv *env, jlong file, jint size)
 {
     if (size < 0)
@@ -208,7 +194,7 @@ NATIVE(jbyteArray, hafsTransmitEx)(JNIEnv *env, jclass, jint device, jbyteArray 
 
 NATIVE(jint, hafsVerifyPIN)(JNIEnv *env, jclass, jint device, jstring pin, jintArray triesLeft)
 {
-    return TryPin(env, triesLeft, [&](unsigned char *tries) {
+    return TryPin<unsigned char>(env, triesLeft, kNoRoom, [&](unsigned char *tries) {
         return HAFS_VerifyPIN(device, jstring_to_utf16(env, pin), tries);
     });
 }
@@ -216,7 +202,7 @@ NATIVE(jint, hafsVerifyPIN)(JNIEnv *env, jclass, jint device, jstring pin, jintA
 NATIVE(jint, hafsChangePIN)
 (JNIEnv *env, jclass, jint device, jstring oldPin, jstring newPin, jintArray triesLeft)
 {
-    return TryPin(env, triesLeft, [&](unsigned char *tries) {
+    return TryPin<unsigned char>(env, triesLeft, kNoRoom, [&](unsigned char *tries) {
         return HAFS_ChangePIN(device, jstring_to_utf16(env, oldPin), jstring_to_utf16(env, newPin),
                               tries);
     });
@@ -411,7 +397,7 @@ NATIVE(jint, hafsUnblockPIN)
     const auto unblock = Optional<Function>("HAFS_UnblockPIN");
     if (!unblock)
         return kNotSupported;
-    return TryPin(env, triesLeft, [&](unsigned char *tries) {
+    return TryPin<unsigned char>(env, triesLeft, kNoRoom, [&](unsigned char *tries) {
         return unblock(device, jstring_to_utf16(env, adminPin), jstring_to_utf16(env, newUserPin),
                        tries);
     });

@@ -14,7 +14,6 @@ int OpenSharedFile(const std::string &name, const std::function<bool(int file)> 
 constexpr int kLongestSharedText = 1 << 20;
 
 // Hands over the text of a shared file and adds to its end what comes back, while no other program
-// can do so. False when the file can't be read or written, or
-// is longer than that.
+// can do so. False when the file can't be read or written, or is longer than that.
 bool UpdateSharedText(const std::string &name,
                       const std::function<std::string(const std::string &text)> &addition);

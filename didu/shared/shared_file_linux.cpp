@@ -1,5 +1,6 @@
 #include "didu/shared/shared_file.h"
 
+#include "common/file_descriptor.h"
 #include "common/safe_file.h"
 
 #include <atomic>
@@ -19,36 +20,14 @@ const char *const kFolders[] = {"/run/lock/", "/dev/shm/"};
 constexpr int kOpenTries = 5;
 constexpr int kLockTries = 250; // 20 ms apart
 
-class File
-{
-public:
-    explicit File(int file) : m_file(file) {}
-    ~File()
-    {
-        if (m_file >= 0)
-            close(m_file);
-    }
-    File(const File &) = delete;
-    File &operator=(const File &) = delete;
-    int Get() const { return m_file; }
-    int Release()
-    {
-        const int file = m_file;
-        m_file = -1;
-        return file;
-    }
-
-private:
-    int m_file;
-};
-
 // Never with O_CREAT: in a folder for everybody the kernel refuses that for files of other users.
 int OpenExisting(const std::string &name)
 {
     for (const char *folder : kFolders) {
-        File file(open((folder + name).c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK));
+        FileDescriptor file(
+            open((folder + name).c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK));
         struct stat status;
-        if (file.Get() >= 0 && fstat(file.Get(), &status) == 0 && S_ISREG(status.st_mode))
+        if (file.IsOpen() && fstat(file, &status) == 0 && S_ISREG(status.st_mode))
             return file.Release();
     }
     return -1;
@@ -62,10 +41,11 @@ bool Create(const std::string &folder, const std::string &name,
     const std::string draft =
         folder + "." + name + "." + std::to_string(getpid()) + "." + std::to_string(count++);
     unlink(draft.c_str()); // left by a process of the same number that died right here
-    const File file(open(draft.c_str(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
-    if (file.Get() < 0)
+    const FileDescriptor file(
+        open(draft.c_str(), O_RDWR | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
+    if (!file.IsOpen())
         return false;
-    const bool made = prepare(file.Get()) && fchmod(file.Get(), 0666) == 0 &&
+    const bool made = prepare(file) && fchmod(file, 0666) == 0 &&
                       (link(draft.c_str(), (folder + name).c_str()) == 0 || errno == EEXIST);
     unlink(draft.c_str());
     return made;
@@ -120,11 +100,11 @@ int OpenSharedFile(const std::string &name, const std::function<bool(int file)> 
 bool UpdateSharedText(const std::string &name,
                       const std::function<std::string(const std::string &text)> &addition)
 {
-    const File file(OpenSharedFile(name, ReserveRoom));
+    const FileDescriptor file(OpenSharedFile(name, ReserveRoom));
     std::string text;
-    if (file.Get() < 0 || !Lock(file.Get()) || !ReadText(file.Get(), text))
+    if (!file.IsOpen() || !Lock(file) || !ReadText(file, text))
         return false;
     const std::string more = addition(text);
     return more.empty() ||
-           (lseek(file.Get(), 0, SEEK_END) >= 0 && WriteAll(file.Get(), more.data(), more.size()));
+           (lseek(file, 0, SEEK_END) >= 0 && WriteAll(file, more.data(), more.size()));
 }

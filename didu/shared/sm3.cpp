@@ -1,5 +1,7 @@
 #include "didu/shared/sm3.h"
 
+#include "didu/shared/byte_order.h"
+
 #include <algorithm>
 #include <cstring>
 #include <iterator>
@@ -21,22 +23,11 @@ constexpr uint32_t Mix(uint32_t value, int first, int second)
     return value ^ Rotate(value, first) ^ Rotate(value, second);
 }
 
-uint32_t ReadWord(const unsigned char *at)
-{
-    return static_cast<uint32_t>(at[0]) << 24 | at[1] << 16 | at[2] << 8 | at[3];
-}
-
-void WriteWord(unsigned char *at, uint32_t value)
-{
-    for (int i = 0; i < 4; ++i)
-        at[i] = static_cast<unsigned char>(value >> (24 - 8 * i));
-}
-
 void Compress(uint32_t state[8], const unsigned char *block)
 {
     uint32_t words[68];
     for (int i = 0; i < 16; ++i)
-        words[i] = ReadWord(block + 4 * i);
+        words[i] = read_be32(block + 4 * i);
     for (int i = 16; i < 68; ++i)
         words[i] = Mix(words[i - 16] ^ words[i - 9] ^ Rotate(words[i - 3], 15), 15, 23) ^
                    Rotate(words[i - 13], 7) ^ words[i - 6];
@@ -104,9 +95,9 @@ void tcm_sch_finish(sch_context *context, unsigned char *digest)
         return;
     unsigned char padding[72] = {0x80};
     const size_t used = context->total[0] % 64, zeros = (used < 56 ? 56 : 120) - used;
-    WriteWord(padding + zeros, context->total[1] << 3 | context->total[0] >> 29);
-    WriteWord(padding + zeros + 4, context->total[0] << 3);
+    write_be32(padding + zeros, context->total[1] << 3 | context->total[0] >> 29);
+    write_be32(padding + zeros + 4, context->total[0] << 3);
     tcm_sch_update(context, padding, static_cast<unsigned int>(zeros + 8));
     for (int i = 0; i < 8; ++i)
-        WriteWord(digest + 4 * i, context->state[i]);
+        write_be32(digest + 4 * i, context->state[i]);
 }

@@ -1,5 +1,7 @@
 #include "didu/shared/sm4.h"
 
+#include "didu/shared/byte_order.h"
+
 #include <array>
 #include <cstddef>
 
@@ -57,18 +59,13 @@ uint32_t Transform(uint32_t word)
            Rotate(kTable[word >> 8 & 0xFF], 16) ^ Rotate(kTable[word & 0xFF], 8);
 }
 
-uint32_t ReadWord(const unsigned char *at)
-{
-    return static_cast<uint32_t>(at[0]) << 24 | at[1] << 16 | at[2] << 8 | at[3];
-}
-
 } // namespace
 
 int SMS4KeyExpansion(const unsigned char *key, unsigned int *roundKeys)
 {
     uint32_t words[4];
     for (int i = 0; i < 4; ++i)
-        words[i] = ReadWord(key + 4 * i) ^ kSystemParameter[i];
+        words[i] = read_be32(key + 4 * i) ^ kSystemParameter[i];
     for (uint32_t i = 0; i < kSm4Rounds; ++i) {
         uint32_t constant = 0;
         for (uint32_t j = 0; j < 4; ++j)
@@ -83,8 +80,8 @@ int SMS4KeyExpansion(const unsigned char *key, unsigned int *roundKeys)
 
 void SMS4Block(const unsigned int *roundKeys, const unsigned char *input, unsigned char *output)
 {
-    uint32_t a = ReadWord(input), b = ReadWord(input + 4), c = ReadWord(input + 8),
-             d = ReadWord(input + 12);
+    uint32_t a = read_be32(input), b = read_be32(input + 4), c = read_be32(input + 8),
+             d = read_be32(input + 12);
     for (int i = 0; i < kSm4Rounds; i += 4) {
         a ^= Transform(b ^ c ^ d ^ roundKeys[i]);
         b ^= Transform(c ^ d ^ a ^ roundKeys[i + 1]);
@@ -92,6 +89,6 @@ void SMS4Block(const unsigned int *roundKeys, const unsigned char *input, unsign
         d ^= Transform(a ^ b ^ c ^ roundKeys[i + 3]);
     }
     const uint32_t result[4] = {d, c, b, a};
-    for (int i = 0; i < 16; ++i)
-        output[i] = static_cast<unsigned char>(result[i / 4] >> (24 - 8 * (i % 4)));
+    for (int i = 0; i < 4; ++i)
+        write_be32(output + 4 * i, result[i]);
 }

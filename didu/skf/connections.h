@@ -5,8 +5,8 @@
 
 // A connection lives as long as handles stand on it.
 
-// The connection to a listed key, which may be in use already. Null for a name that isn't listed,
-// or a key that can't be opened.
+// The connection to a listed key, which may be in use already. SAR_DEVICE_REMOVED for a name that
+// isn't listed, or a key that can't be opened.
 uint32_t ConnectKey(const char *name, DEVHANDLE &device);
 // Closes it unless a handle is left.
 void CloseIfUnused(msc_handle *transport);

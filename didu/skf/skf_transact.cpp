@@ -20,10 +20,9 @@ constexpr uint32_t kBetweenAttemptsMs = 100;
 thread_local SecretBuffer t_skf_apdu_cmd;
 thread_local SecretBuffer t_skf_apdu_rsp;
 
-int skf_ensure_buffers()
+bool skf_ensure_buffers()
 {
-    return t_skf_apdu_cmd.Ensure(kCommandCapacity) && t_skf_apdu_rsp.Ensure(kResponseCapacity) ? 0
-                                                                                               : -1;
+    return t_skf_apdu_cmd.Ensure(kCommandCapacity) && t_skf_apdu_rsp.Ensure(kResponseCapacity);
 }
 
 // Whether the command may run twice when nobody knows if it ran: a wrong PIN costs one try each
@@ -36,66 +35,92 @@ bool MayRepeat(uint16_t code)
     return std::find(std::begin(kOnce), std::end(kOnce), code) == std::end(kOnce);
 }
 
-uint32_t Report(uint16_t code, uint32_t result, const char *why)
-{
-    if (debug_log_level() > 0)
-        debug_log_msg("SKF", "transact cmd=0x%04X rv=0x%08lX (%s)", code,
-                      static_cast<unsigned long>(result), why);
-    return result;
-}
-
-// What goes over the wire for one command, in this thread's buffers.
-struct Exchange
+struct Request
 {
     msc_handle *transport;
     uint16_t code;
-    size_t commandLength;
+    const uint8_t *payload;
+    size_t payloadLength;
     size_t expected; // data
-    size_t received; // with the status word
     uint32_t timeoutMs;
-
-    int Run()
-    {
-        int result = MSC_FAILED;
-        for (int attempt = 1; attempt <= kAttempts; ++attempt) {
-            received = std::max(expected + 2, kLeastExpected);
-            result = msc_transact_apdu(transport, t_skf_apdu_cmd.Data(), commandLength,
-                                       t_skf_apdu_rsp.Data(), &received, timeoutMs);
-            if (result == MSC_OK || result == MSC_GONE)
-                return result;
-            if (result == MSC_NO_ANSWER && !MayRepeat(code))
-                return result;
-            if (debug_log_level() > 1)
-                debug_log_msg("SKF", "skf_transact: cmd=0x%04X attempt %d/%d failed, retrying...",
-                              code, attempt, kAttempts);
-            pal_sleep_ms(kBetweenAttemptsMs * attempt);
-        }
-        return result;
-    }
 };
 
-// The answers' fate once the key has been entered. `why` is left null when the key answered.
-uint32_t RunEntered(Exchange &exchange, uint8_t *response, size_t &length, const char *&why)
+struct Delivery
 {
-    const int result = exchange.Run();
-    if (result == MSC_GONE) {
+    int result = MSC_FAILED;
+    size_t received = 0; // with the status word
+};
+
+Delivery Deliver(const Request &request, size_t commandLength)
+{
+    Delivery delivery;
+    for (int attempt = 1; attempt <= kAttempts; ++attempt) {
+        delivery.received = std::max(request.expected + 2, kLeastExpected);
+        delivery.result =
+            msc_transact_apdu(request.transport, t_skf_apdu_cmd.Data(), commandLength,
+                              t_skf_apdu_rsp.Data(), &delivery.received, request.timeoutMs);
+        if (delivery.result == MSC_OK || delivery.result == MSC_GONE ||
+            (delivery.result == MSC_NO_ANSWER && !MayRepeat(request.code)))
+            break;
         if (debug_log_level() > 1)
-            debug_log_msg("SKF", "skf_transact: cmd=0x%04X device gone, cascade-destroy",
-                          exchange.code);
-        why = "device gone";
-        return SAR_DEVICE_REMOVED;
+            debug_log_msg("SKF", "skf_transact: cmd=0x%04X attempt %d/%d failed, retrying...",
+                          request.code, attempt, kAttempts);
+        pal_sleep_ms(kBetweenAttemptsMs * attempt);
     }
-    why = "transport failed";
-    if (result != MSC_OK)
-        return SAR_FAIL;
-    why = "bad response";
-    uint32_t code = SAR_FAIL;
-    length = exchange.expected;
-    if (apdu_parse_response(t_skf_apdu_rsp.Data(), exchange.received, response, &length, &code) !=
-        0)
-        return SAR_FAIL;
-    why = nullptr;
-    return code;
+    return delivery;
+}
+
+uint32_t Ended(const Request &request, uint32_t result, const char *why)
+{
+    debug_log_msg("SKF", "transact cmd=0x%04X rv=0x%08lX (%s)", request.code,
+                  static_cast<unsigned long>(result), why);
+    return result;
+}
+
+struct Reply
+{
+    uint8_t *data; // may be null
+    size_t length = 0;
+    bool isThere = false; // else the result is not the key's
+};
+
+uint32_t TransactOnce(const Request &request, Reply &reply)
+{
+    reply = {reply.data};
+    size_t commandLength = kCommandCapacity;
+    if (apdu_build_command(request.code, request.payload, request.payloadLength, request.expected,
+                           t_skf_apdu_cmd.Data(), &commandLength) != 0)
+        return Ended(request, SAR_INVALIDPARAMERR, "build failed");
+    const WipeAtEnd commandIsSecret(t_skf_apdu_cmd.Data(), commandLength);
+
+    if (const uint32_t refused =
+            arb_enter(request.transport, request.code, request.payload, request.payloadLength,
+                      static_cast<int32_t>(request.timeoutMs))) {
+        if (refused == SAR_DEVICE_REMOVED)
+            DropConnection(request.transport);
+        return Ended(request, refused, "arbiter");
+    }
+    const Delivery delivery = Deliver(request, commandLength);
+    const WipeAtEnd answerIsSecret(t_skf_apdu_rsp.Data(), delivery.received);
+    const bool isGone = delivery.result == MSC_GONE;
+    uint32_t result = isGone ? SAR_DEVICE_REMOVED : SAR_FAIL;
+    size_t length = request.expected;
+    reply.isThere =
+        delivery.result == MSC_OK && apdu_parse_response(t_skf_apdu_rsp.Data(), delivery.received,
+                                                         reply.data, &length, &result) == 0;
+    arb_exit(request.transport, request.code, request.payload, request.payloadLength, result);
+
+    if (isGone)
+        DropConnection(request.transport);
+    if (!reply.isThere)
+        return Ended(request, result,
+                     isGone                      ? "device gone"
+                     : delivery.result == MSC_OK ? "bad response"
+                                                 : "transport failed");
+    reply.length = length;
+    debug_log_msg("SKF", "transact cmd=0x%04X rv=0x%08lX data_len=%zu", request.code,
+                  static_cast<unsigned long>(result), length);
+    return result;
 }
 
 } // namespace
@@ -104,45 +129,20 @@ uint32_t skf_transact(msc_handle *transport, uint16_t code, const uint8_t *paylo
                       size_t payloadLength, uint8_t *response, size_t *responseLength,
                       uint32_t timeoutMs)
 {
-    if (debug_log_level() > 0)
-        debug_log_msg("SKF", "transact cmd=0x%04X req_len=%zu", code, payloadLength);
-    if (skf_ensure_buffers() != 0)
-        return Report(code, SAR_FAIL, "no memory");
-
-    const size_t expected = responseLength ? *responseLength : 0;
+    const Request request{
+        transport, code, payload, payloadLength, responseLength ? *responseLength : 0, timeoutMs};
     if (responseLength)
         *responseLength = 0; // until the key has answered
-    for (const bool isLastPass : {false, true}) {
-        Exchange exchange{transport, code, kCommandCapacity, expected, 0, timeoutMs};
-        if (apdu_build_command(code, payload, payloadLength, expected, t_skf_apdu_cmd.Data(),
-                               &exchange.commandLength) != 0)
-            return Report(code, SAR_INVALIDPARAMERR, "build failed");
-        const WipeAtEnd wipeCommand(t_skf_apdu_cmd.Data(), exchange.commandLength);
-        if (const uint32_t refused = arb_enter(transport, code, payload, payloadLength,
-                                               static_cast<int32_t>(timeoutMs))) {
-            if (refused == SAR_DEVICE_REMOVED)
-                DropConnection(transport);
-            return Report(code, refused, "arbiter");
-        }
+    debug_log_msg("SKF", "transact cmd=0x%04X req_len=%zu", code, payloadLength);
+    if (!skf_ensure_buffers())
+        return Ended(request, SAR_FAIL, "no memory");
 
-        const char *why = nullptr;
-        size_t length = 0;
-        const uint32_t result = RunEntered(exchange, response, length, why);
-        WipeMemory(t_skf_apdu_rsp.Data(), std::min(exchange.received, kResponseCapacity));
-        arb_exit(transport, code, payload, payloadLength, result);
-        if (result == SAR_DEVICE_REMOVED && why)
-            DropConnection(transport);
-        if (why)
-            return Report(code, result, why);
-
-        if (!isLastPass && arb_note_wiped_result(transport, code, result))
-            continue; // the next arb_enter sets up again what the key has lost
-        if (responseLength)
-            *responseLength = length;
-        if (debug_log_level() > 0)
-            debug_log_msg("SKF", "transact cmd=0x%04X rv=0x%08lX data_len=%zu", code,
-                          static_cast<unsigned long>(result), length);
-        return result;
-    }
-    return SAR_FAIL; // not reached: the last pass returns
+    Reply reply{response};
+    uint32_t result = TransactOnce(request, reply);
+    // The next arb_enter sets up again what the key has lost.
+    if (reply.isThere && arb_note_wiped_result(transport, code, result))
+        result = TransactOnce(request, reply);
+    if (responseLength)
+        *responseLength = reply.length;
+    return result;
 }

@@ -1,5 +1,6 @@
 #include "didu/skf/target.h"
 
+#include "didu/shared/byte_order.h"
 #include "didu/shared/skf_commands.h"
 #include "didu/skf/connections.h"
 #include "didu/skf/named_objects.h"
@@ -14,17 +15,6 @@ namespace
 constexpr size_t kLongestPayload = 65535;
 constexpr uint32_t kUsualTimeoutMs = 1000;
 constexpr uint32_t kKeyWorkTimeoutMs = 30000; // making key pairs takes long
-
-void write_le32(uint8_t *at, uint32_t value)
-{
-    for (int i = 0; i < 4; ++i)
-        at[i] = static_cast<uint8_t>(value >> 8 * i);
-}
-
-uint32_t read_le32(const uint8_t *at)
-{
-    return at[0] | at[1] << 8 | at[2] << 16 | static_cast<uint32_t>(at[3]) << 24;
-}
 
 uint32_t TimeoutOf(uint16_t code)
 {

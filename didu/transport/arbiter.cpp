@@ -1,5 +1,6 @@
 #include "didu/transport/arbiter.h"
 
+#include "didu/shared/byte_order.h"
 #include "didu/shared/hafs_commands.h"
 #include "didu/shared/sar_codes.h"
 #include "didu/shared/skf_commands.h"
@@ -75,8 +76,7 @@ std::optional<uint32_t> NumberIn(const KeyCommand &command)
 {
     if (command.length < 4)
         return std::nullopt;
-    const uint8_t *at = command.payload;
-    return at[0] | at[1] << 8 | at[2] << 16 | static_cast<uint32_t>(at[3]) << 24;
+    return read_le32(command.payload);
 }
 
 // Whether a key that answered so to a command for logging out holds no login afterwards: it did it,
@@ -203,13 +203,10 @@ uint32_t KeyArbiter::Prepare(msc_handle *handle, Transport &key, const KeyComman
     return result;
 }
 
-// A forked process has its parent's memory, but not its logins and locks.
+// A forked process has its parent's memory, but not its logins.
 void KeyArbiter::BeginAnew(const KeyFacts &facts)
 {
-    if (m_process != 0) {
-        m_session.Forget();
-        m_longLock.ForgetAfterFork();
-    }
+    m_session.Forget();
     m_process = ProcessToken();
     m_bootGeneration = facts.bootGeneration;
 }

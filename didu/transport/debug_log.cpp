@@ -39,8 +39,9 @@ void WriteLine(const char *tag, const char *text)
     const auto now = system_clock::now();
     const time_t seconds = system_clock::to_time_t(now);
     const auto milliseconds = static_cast<int>(now.time_since_epoch() / 1ms % 1000);
+    const tm local = LocalTime(seconds);
     char time[32] = "";
-    strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", localtime(&seconds));
+    strftime(time, sizeof time, "%Y-%m-%d %H:%M:%S", &local);
     FILE *file = g_file ? g_file : stderr;
     fprintf(file, "%s.%03d %ld %s: %s\n", time, milliseconds, ProcessId(), tag, text);
     fflush(file);

@@ -1,5 +1,6 @@
 #include "didu/transport/key_session.h"
 
+#include "didu/shared/byte_order.h"
 #include "didu/shared/hafs_codes.h"
 #include "didu/shared/hafs_commands.h"
 #include "didu/shared/sar_codes.h"
@@ -17,26 +18,20 @@ constexpr uint32_t kAdministrator = 0, kUser = 1;
 constexpr int kAttempts = 2;
 constexpr size_t kLongestCommand = 512; // of those that are sent here
 
-uint32_t ReadNumber(const uint8_t *at)
-{
-    return at[0] | at[1] << 8 | at[2] << 16 | static_cast<uint32_t>(at[3]) << 24;
-}
-
 // Of a command that changes a PIN, what a command that verifies the new one would carry: without
 // the old PIN, which stands behind its length, `lengthSize` bytes at `at`.
-std::vector<uint8_t> WithoutOldPin(const KeyCommand &command, size_t at, size_t lengthSize)
+SecretBytes WithoutOldPin(const KeyCommand &command, size_t at, size_t lengthSize)
 {
     if (command.length < at + lengthSize)
         return {};
     const size_t oldLength =
-        lengthSize == 1 ? command.payload[at] : ReadNumber(command.payload + at);
+        lengthSize == 1 ? command.payload[at] : read_le32(command.payload + at);
     const size_t newPin = at + lengthSize + oldLength;
     if (oldLength > command.length || newPin + lengthSize > command.length)
         return {};
-    std::vector<uint8_t> payload;
-    payload.reserve(command.length); // no piece of it is left behind by growing
-    payload.insert(payload.end(), command.payload, command.payload + at);
-    payload.insert(payload.end(), command.payload + newPin, command.payload + command.length);
+    const ByteView all(command.payload, command.length);
+    SecretBytes payload = all.First(at).Copy();
+    Append(payload, all.From(newPin));
     return payload;
 }
 
@@ -65,7 +60,7 @@ void RemoveIf(Items &items, Predicate isOver)
 
 uint32_t KeyAnswer::Number() const
 {
-    return length >= 4 ? ReadNumber(data) : 0;
+    return length >= 4 ? read_le32(data) : 0;
 }
 
 KeyAnswer Ask(Transport &key, uint16_t code, const uint8_t *payload, size_t length)
@@ -124,7 +119,7 @@ void KeySession::MarkLost(Application &application)
 void KeySession::Forget()
 {
     ForgetApplications();
-    m_hiddenAreaPin = Secret();
+    m_hiddenAreaPin = SecretBytes();
     m_hiddenAreaInKey = false;
 }
 
@@ -177,7 +172,7 @@ uint32_t KeySession::Restore(Transport &key, const KeyCommand &command,
     if (result == SAR_OK && needs == CommandNeeds::Everything)
         result = RestoreContainers(key, wanted, nullptr);
     if (result == SAR_OK && needs == CommandNeeds::Container && command.length >= 4) {
-        const uint32_t number = ReadNumber(command.payload);
+        const uint32_t number = read_le32(command.payload);
         result = RestoreContainers(key, wanted, &number);
     }
     return result;
@@ -210,8 +205,8 @@ uint32_t KeySession::RestoreLogins(Transport &key, Application &application)
     auto login = std::find_if(application.logins.begin(), application.logins.end(),
                               [](const Login &candidate) { return !candidate.inKey; });
     while (login != application.logins.end()) {
-        const std::vector<uint8_t> &payload = login->payload.Bytes();
-        const KeyAnswer answer = Ask(key, skf_commands::kVerifyPin, payload.data(), payload.size());
+        const KeyAnswer answer =
+            Ask(key, skf_commands::kVerifyPin, login->payload.data(), login->payload.size());
         login->inKey = answer.IsDone();
         if (answer.transport == MSC_FAILED)
             return SAR_FAIL;
@@ -257,13 +252,13 @@ uint32_t KeySession::RestoreContainers(Transport &key, Application &application,
 
 uint32_t KeySession::RestoreHiddenArea(Transport &key)
 {
-    const std::vector<uint8_t> &payload = m_hiddenAreaPin.Bytes();
-    if (m_hiddenAreaInKey || payload.empty())
+    if (m_hiddenAreaInKey || m_hiddenAreaPin.empty())
         return SAR_OK;
-    const KeyAnswer answer = Ask(key, hafs_commands::kVerifyPin, payload.data(), payload.size());
+    const KeyAnswer answer =
+        Ask(key, hafs_commands::kVerifyPin, m_hiddenAreaPin.data(), m_hiddenAreaPin.size());
     m_hiddenAreaInKey = answer.IsDone();
     if (!m_hiddenAreaInKey && answer.transport != MSC_FAILED)
-        m_hiddenAreaPin = Secret(); // it may have cost a try: there is no second one
+        m_hiddenAreaPin = SecretBytes(); // it may have cost a try: there is no second one
     return answer.transport == MSC_OK ? uint32_t{SAR_OK} : ResultOf(answer);
 }
 
@@ -317,14 +312,14 @@ void KeySession::NotePin(const KeyCommand &command, uint32_t result, Application
     if (command.length < 4)
         return;
     // The administrator's PIN gives the user a new one, unless it is wrong itself.
-    const uint32_t user = command.code != skf_commands::kUnblockPin ? ReadNumber(command.payload)
+    const uint32_t user = command.code != skf_commands::kUnblockPin ? read_le32(command.payload)
                           : result == SAR_OK                        ? kUser
                                                                     : kAdministrator;
     const auto isTheirs = [user](const Login &login) { return login.user == user; };
     const bool wasLoggedIn =
         std::any_of(application.logins.begin(), application.logins.end(), isTheirs);
 
-    std::vector<uint8_t> payload;
+    SecretBytes payload;
     if (result == SAR_OK && command.code == skf_commands::kVerifyPin)
         payload.assign(command.payload, command.payload + command.length);
     if (result == SAR_OK && command.code == skf_commands::kChangePin && wasLoggedIn)
@@ -332,7 +327,7 @@ void KeySession::NotePin(const KeyCommand &command, uint32_t result, Application
     if (result == SAR_OK || result == SAR_PIN_INCORRECT || result == SAR_PIN_LOCKED)
         RemoveIf(application.logins, isTheirs);
     if (!payload.empty())
-        application.logins.push_back({user, Secret(std::move(payload)), true});
+        application.logins.push_back({user, std::move(payload), true});
 }
 
 void KeySession::NoteContainer(const KeyCommand &command, uint32_t result, uint32_t number,
@@ -341,7 +336,7 @@ void KeySession::NoteContainer(const KeyCommand &command, uint32_t result, uint3
     using namespace skf_commands;
     std::vector<Container> &containers = application.containers;
     if (command.code == kCloseContainer || command.code == kCloseHandle) {
-        const uint32_t closed = command.length >= 4 ? ReadNumber(command.payload) : 0;
+        const uint32_t closed = command.length >= 4 ? read_le32(command.payload) : 0;
         if (command.code == kCloseHandle && closed == application.number)
             return Remove(std::string(application.name));
         // Another handle may stand for the same container: it opens it again.
@@ -363,14 +358,14 @@ void KeySession::NoteContainer(const KeyCommand &command, uint32_t result, uint3
 void KeySession::NoteHiddenArea(const KeyCommand &command, uint32_t result)
 {
     if (result == HAFS_SUCCESS && command.code == hafs_commands::kVerifyPin) {
-        m_hiddenAreaPin = Secret({command.payload, command.payload + command.length});
+        m_hiddenAreaPin.assign(command.payload, command.payload + command.length);
         m_hiddenAreaInKey = true;
     } else if (result == HAFS_SUCCESS && command.code == hafs_commands::kChangePin) {
-        if (!m_hiddenAreaPin.Bytes().empty())
-            m_hiddenAreaPin = Secret(WithoutOldPin(command, 0, 1));
+        if (!m_hiddenAreaPin.empty())
+            m_hiddenAreaPin = WithoutOldPin(command, 0, 1);
     } else if (result == HAFS_SUCCESS || result == HAFS_PIN_INCORRECT ||
                result == HAFS_PIN_LOCKED) {
-        m_hiddenAreaPin = Secret(); // logged out, or refused
+        m_hiddenAreaPin = SecretBytes(); // logged out, or refused
         m_hiddenAreaInKey = false;
     }
 }

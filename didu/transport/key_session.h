@@ -1,6 +1,6 @@
 #pragma once
 
-#include "didu/shared/secret_memory.h"
+#include "didu/shared/secret_bytes.h"
 #include "didu/transport/transport.h"
 
 #include <cstdint>
@@ -51,28 +51,10 @@ public:
     static std::string NameIn(const KeyCommand &command); // the payload's first text
 
 private:
-    // Bytes that are wiped before they go.
-    class Secret
-    {
-    public:
-        Secret() = default;
-        explicit Secret(std::vector<uint8_t> bytes) : m_bytes(std::move(bytes)) {}
-        ~Secret() { WipeMemory(m_bytes.data(), m_bytes.size()); }
-        Secret(Secret &&other) noexcept { m_bytes.swap(other.m_bytes); }
-        Secret &operator=(Secret &&other) noexcept
-        {
-            m_bytes.swap(other.m_bytes);
-            return *this;
-        }
-        const std::vector<uint8_t> &Bytes() const { return m_bytes; }
-
-    private:
-        std::vector<uint8_t> m_bytes;
-    };
     struct Login
     {
-        uint32_t user;  // type of the PIN
-        Secret payload; // of the command that verifies it
+        uint32_t user;       // type of the PIN
+        SecretBytes payload; // of the command that verifies it
         bool inKey;
     };
     struct Container
@@ -104,8 +86,8 @@ private:
     void NoteHiddenArea(const KeyCommand &command, uint32_t result);
 
     std::vector<Application> m_applications;
-    std::string m_openedLast; // by this process
-    std::string m_current;    // in the key; empty: none or unknown
-    Secret m_hiddenAreaPin;   // payload of the command that verifies it
+    std::string m_openedLast;    // by this process
+    std::string m_current;       // in the key; empty: none or unknown
+    SecretBytes m_hiddenAreaPin; // payload of the command that verifies it
     bool m_hiddenAreaInKey = false;
 };

@@ -35,15 +35,4 @@ constexpr size_t kBulkLengthAt = 10;
 
 constexpr size_t kLargestTransfer = 65536;
 
-inline void PutNumber(uint8_t *at, uint32_t value)
-{
-    for (int i = 0; i < 4; ++i)
-        at[i] = static_cast<uint8_t>(value >> (24 - 8 * i));
-}
-
-inline uint32_t GetNumber(const uint8_t *at)
-{
-    return uint32_t(at[0]) << 24 | uint32_t(at[1]) << 16 | uint32_t(at[2]) << 8 | at[3];
-}
-
 } // namespace key_wire

@@ -3,6 +3,7 @@
 #include "didu/transport/pal.h"
 
 #include <algorithm>
+#include <condition_variable>
 
 namespace
 {
@@ -25,6 +26,62 @@ void Extend(KeyFacts &facts, milliseconds lease)
 
 } // namespace
 
+// Extends the lease as long as it lives.
+class LongLock::Renewal
+{
+public:
+    explicit Renewal(KeyBlock &block)
+        : m_block(block), m_thread(StartThread([this] { RenewRegularly(); }))
+    {
+    }
+    ~Renewal()
+    {
+        {
+            const std::lock_guard<std::mutex> lock(m_mutex);
+            m_mustStop = true;
+        }
+        m_stop.notify_all();
+        m_thread->join();
+    }
+    Renewal(const Renewal &) = delete;
+    Renewal &operator=(const Renewal &) = delete;
+
+private:
+    void RenewRegularly()
+    {
+        std::unique_lock<std::mutex> lock(m_mutex);
+        while (!m_stop.wait_for(lock, kRenewalInterval, [this] { return m_mustStop; }))
+            m_block.Touch([](KeyFacts &facts) {
+                if (facts.holder == ProcessToken())
+                    Extend(facts, kLease);
+            });
+    }
+
+    KeyBlock &m_block;
+    std::mutex m_mutex;
+    std::condition_variable m_stop;
+    bool m_mustStop = false;                     // guarded by the mutex
+    const std::unique_ptr<std::thread> m_thread; // uses the others, and begins after them
+};
+
+LongLock::LongLock(KeyBlock &block) : m_block(block) {}
+
+LongLock::~LongLock()
+{
+    Lock(); // this may be a fork of the process that locked the key
+}
+
+std::unique_lock<std::mutex> LongLock::Lock()
+{
+    std::unique_lock<std::mutex> lock(m_mutex);
+    if (m_process != ProcessToken()) {
+        m_references.clear();
+        (void)m_renewal.release(); // its thread stayed with the parent, and can't be joined here
+        m_process = ProcessToken();
+    }
+    return lock;
+}
+
 bool LongLock::IsHeldElsewhere() const
 {
     const KeyFacts &facts = m_block.Facts();
@@ -35,56 +92,52 @@ bool LongLock::IsHeldElsewhere() const
 bool LongLock::Renew(milliseconds lease)
 {
     KeyFacts &facts = m_block.Facts();
-    const std::lock_guard<std::mutex> lock(m_mutex);
-    if (m_references.empty())
-        return true;
-    if (facts.holder == ProcessToken() || facts.holders == m_turn) {
-        // The lease may have been over, but nobody has taken the lock.
-        facts.holder = ProcessToken();
-        Extend(facts, lease);
-        return true;
+    {
+        const auto lock = Lock();
+        if (m_references.empty())
+            return true;
+        if (facts.holder == m_process || facts.holders == m_turn) {
+            // The lease may have been over, but nobody has taken the lock.
+            facts.holder = m_process;
+            Extend(facts, lease);
+            return true;
+        }
     }
-    const auto isExplicit = [](const Reference &one) { return one.kind == Kind::Explicit; };
-    const size_t before = m_references.size();
-    m_references.erase(std::remove_if(m_references.begin(), m_references.end(), isExplicit),
-                       m_references.end());
-    return m_references.size() == before;
+    return !RemoveIf([](const Reference &one) { return one.kind == Kind::Explicit; });
 }
 
 void LongLock::Take(msc_handle *transport, Kind kind, uint32_t number)
 {
     KeyFacts &facts = m_block.Facts();
-    {
-        const std::lock_guard<std::mutex> lock(m_mutex);
-        if (facts.holder != ProcessToken()) {
-            facts.leaseEnd = 0;
-            facts.holder = ProcessToken();
-            m_turn = ++facts.holders;
-        }
-        Extend(facts, kLease);
-        m_references.push_back({transport, kind, number, false});
+    const auto lock = Lock();
+    if (facts.holder != m_process) {
+        facts.leaseEnd = 0;
+        facts.holder = m_process;
+        m_turn = ++facts.holders;
     }
-    if (kind == Kind::Explicit)
-        StartRenewing();
+    Extend(facts, kLease);
+    m_references.push_back({transport, kind, number, false});
+    if (kind == Kind::Explicit && !m_renewal)
+        m_renewal = std::make_unique<Renewal>(m_block);
 }
 
-bool LongLock::HasFiles() const
+bool LongLock::HasFiles()
 {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const auto lock = Lock();
     return std::any_of(m_references.begin(), m_references.end(),
                        [](const Reference &one) { return one.kind != Kind::Explicit; });
 }
 
 void LongLock::MarkFilesStale()
 {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const auto lock = Lock();
     for (Reference &one : m_references)
         one.isStale = one.kind != Kind::Explicit;
 }
 
-bool LongLock::IsStale(msc_handle *transport, Kind kind, std::optional<uint32_t> number) const
+bool LongLock::IsStale(msc_handle *transport, Kind kind, std::optional<uint32_t> number)
 {
-    const std::lock_guard<std::mutex> lock(m_mutex);
+    const auto lock = Lock();
     return std::any_of(m_references.begin(), m_references.end(), [&](const Reference &one) {
         return one.isStale && one.transport == transport && one.kind == kind &&
                (!number || one.number == *number);
@@ -92,14 +145,20 @@ bool LongLock::IsStale(msc_handle *transport, Kind kind, std::optional<uint32_t>
 }
 
 template <typename Predicate>
-void LongLock::RemoveIf(Predicate isOver)
+bool LongLock::RemoveIf(Predicate isOver)
 {
-    {
-        const std::lock_guard<std::mutex> lock(m_mutex);
-        m_references.erase(std::remove_if(m_references.begin(), m_references.end(), isOver),
-                           m_references.end());
-    }
-    ReleaseUnlessNeeded();
+    const auto lock = Lock();
+    const size_t before = m_references.size();
+    m_references.erase(std::remove_if(m_references.begin(), m_references.end(), isOver),
+                       m_references.end());
+    if (std::none_of(m_references.begin(), m_references.end(),
+                     [](const Reference &one) { return one.kind == Kind::Explicit; }))
+        m_renewal.reset();
+    if (m_references.empty())
+        m_block.Touch([self = m_process](KeyFacts &facts) mutable {
+            facts.holder.compare_exchange_strong(self, 0);
+        });
+    return m_references.size() < before;
 }
 
 void LongLock::DropLiveFiles()
@@ -126,60 +185,4 @@ void LongLock::DropExplicit(msc_handle *transport)
 void LongLock::DropAll(msc_handle *transport)
 {
     RemoveIf([transport](const Reference &one) { return one.transport == transport; });
-}
-
-void LongLock::ReleaseUnlessNeeded()
-{
-    bool isNeeded, isExplicit;
-    {
-        const std::lock_guard<std::mutex> lock(m_mutex);
-        isNeeded = !m_references.empty();
-        isExplicit = std::any_of(m_references.begin(), m_references.end(),
-                                 [](const Reference &one) { return one.kind == Kind::Explicit; });
-        if (!isNeeded)
-            m_block.Touch([](KeyFacts &facts) {
-                uint64_t self = ProcessToken();
-                facts.holder.compare_exchange_strong(self, 0);
-            });
-    }
-    if (!isExplicit)
-        StopRenewing();
-}
-
-void LongLock::ForgetAfterFork()
-{
-    m_references.clear();
-    (void)m_thread.release(); // it stayed with the parent, and can't be joined here
-}
-
-void LongLock::StartRenewing()
-{
-    const std::lock_guard<std::mutex> lock(m_renewal);
-    if (m_thread)
-        return;
-    m_mustStop = false;
-    m_thread = StartThread([this] { RenewRegularly(); });
-}
-
-void LongLock::StopRenewing()
-{
-    std::unique_ptr<std::thread> thread;
-    {
-        const std::lock_guard<std::mutex> lock(m_renewal);
-        m_mustStop = true;
-        thread = std::move(m_thread);
-    }
-    m_stop.notify_all();
-    if (thread)
-        thread->join();
-}
-
-void LongLock::RenewRegularly()
-{
-    std::unique_lock<std::mutex> lock(m_renewal);
-    while (!m_stop.wait_for(lock, kRenewalInterval, [this] { return m_mustStop; }))
-        m_block.Touch([](KeyFacts &facts) {
-            if (facts.holder == ProcessToken())
-                Extend(facts, kLease);
-        });
 }

@@ -3,10 +3,9 @@
 #include "didu/transport/key_block.h"
 #include "didu/transport/keylink.h"
 
-#include <condition_variable>
+#include <memory>
 #include <mutex>
 #include <optional>
-#include <thread>
 #include <vector>
 
 // What makes this process keep a key between its commands: explicit locks, and files and listings
@@ -15,8 +14,8 @@
 class LongLock
 {
 public:
-    explicit LongLock(KeyBlock &block) : m_block(block) {}
-    ~LongLock() { StopRenewing(); }
+    explicit LongLock(KeyBlock &block);
+    ~LongLock();
 
     enum class Kind
     {
@@ -32,19 +31,18 @@ public:
     bool Renew(std::chrono::milliseconds lease);
     void Take(msc_handle *transport, Kind kind, uint32_t number);
 
-    bool HasFiles() const;
+    bool HasFiles();
     // After a restart of the key: numbers of files and listings may soon stand for others.
     void MarkFilesStale();
     void DropLiveFiles(); // the key has closed them
 
     // Whether a command on that file or listing must not run. Nor may a new one be opened through a
     // connection with stale ones: it could get the number of one of them.
-    bool IsStale(msc_handle *transport, Kind kind, std::optional<uint32_t> number) const;
+    bool IsStale(msc_handle *transport, Kind kind, std::optional<uint32_t> number);
 
     void Drop(msc_handle *transport, Kind kind, uint32_t number);
     void DropExplicit(msc_handle *transport); // however often it was taken
     void DropAll(msc_handle *transport);
-    void ForgetAfterFork(); // what the parent process has is not ours
 
 private:
     struct Reference
@@ -55,20 +53,16 @@ private:
         bool isStale;
     };
 
+    class Renewal;
+
+    std::unique_lock<std::mutex> Lock(); // what a parent process has is forgotten: it isn't ours
     template <typename Predicate>
-    void RemoveIf(Predicate isOver);
-    void ReleaseUnlessNeeded();
-    void StartRenewing();
-    void StopRenewing();
-    void RenewRegularly();
+    bool RemoveIf(Predicate isOver); // whether there were any
 
     KeyBlock &m_block;
-    mutable std::mutex m_mutex; // guards the references
+    std::mutex m_mutex; // guards what follows
     std::vector<Reference> m_references;
+    std::unique_ptr<Renewal> m_renewal; // while there are explicit locks
     uint64_t m_turn = 0; // the value of KeyFacts::holders when this process took the lock
-
-    std::mutex m_renewal; // guards the thread
-    std::condition_variable m_stop;
-    bool m_mustStop = false;
-    std::unique_ptr<std::thread> m_thread;
+    uint64_t m_process = 0;
 };

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <ctime>
 #include <functional>
 #include <memory>
 #include <string>
@@ -12,6 +13,7 @@
 // use too. Each system answers in files of its own, named pal_*_<system>.cpp.
 
 long ProcessId();
+tm LocalTime(time_t time);
 uint64_t ProcessToken(); // random: no other process has the same, not even a forked one
 // A thread that leaves the program's signals to others.
 std::unique_ptr<std::thread> StartThread(std::function<void()> run);

@@ -1,3 +1,4 @@
+#include "common/file_descriptor.h"
 #include "didu/shared/shared_file.h"
 #include "didu/transport/key_block.h"
 #include "didu/transport/keylink.h"
@@ -10,7 +11,6 @@
 #include <pthread.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
-#include <unistd.h>
 
 namespace
 {
@@ -102,15 +102,13 @@ struct KeyBlock::Mapping
     explicit Mapping(const std::string &name) : file(OpenSharedFile(name, PrepareBlock))
     {
         struct stat status;
-        if (file >= 0 && fstat(file, &status) == 0 && status.st_size >= off_t{sizeof(Layout)})
+        if (file.IsOpen() && fstat(file, &status) == 0 && status.st_size >= off_t{sizeof(Layout)})
             layout = static_cast<Layout *>(Map(file));
     }
     ~Mapping()
     {
         if (layout)
             munmap(layout, sizeof(Layout));
-        if (file >= 0)
-            close(file);
     }
     Mapping(const Mapping &) = delete;
     Mapping &operator=(const Mapping &) = delete;
@@ -123,7 +121,7 @@ struct KeyBlock::Mapping
         return fstat(file, &status) != 0 || status.st_nlink == 0;
     }
 
-    const int file;
+    const FileDescriptor file;
     Layout *layout = nullptr;
 };
 

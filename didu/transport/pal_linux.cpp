@@ -1,3 +1,4 @@
+#include "common/file_descriptor.h"
 #include "didu/shared/without_signals.h"
 #include "didu/transport/keylink.h"
 #include "didu/transport/pal.h"
@@ -17,6 +18,13 @@
 long ProcessId()
 {
     return getpid();
+}
+
+tm LocalTime(time_t time)
+{
+    tm local{};
+    localtime_r(&time, &local);
+    return local;
 }
 
 uint64_t ProcessToken()
@@ -42,16 +50,15 @@ std::unique_ptr<std::thread> StartThread(std::function<void()> run)
 FILE *OpenLogFile(const char *path)
 {
     // Not blocking: a pipe of that name would else hold us up until somebody reads it.
-    const int file =
-        open(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK, 0600);
+    FileDescriptor file(
+        open(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK, 0600));
     struct stat status;
-    if (file >= 0 && fstat(file, &status) == 0 && S_ISREG(status.st_mode) &&
-        fchmod(file, 0600) == 0)
-        if (FILE *stream = fdopen(file, "a"))
-            return stream;
-    if (file >= 0)
-        close(file);
-    return nullptr;
+    const bool isOurs = file.IsOpen() && fstat(file, &status) == 0 && S_ISREG(status.st_mode) &&
+                        fchmod(file, 0600) == 0;
+    FILE *stream = isOurs ? fdopen(file, "a") : nullptr;
+    if (stream)
+        file.Release();
+    return stream;
 }
 
 static_assert(sizeof(pthread_mutex_t) <= sizeof(pal_mutex), "pal_mutex is too small");

@@ -1,3 +1,4 @@
+#include "common/file_descriptor.h"
 #include "didu/shared/without_signals.h"
 #include "didu/transport/keylink.h"
 #include "didu/transport/pal.h"
@@ -8,7 +9,6 @@
 #include <fcntl.h>
 #include <scsi/sg.h>
 #include <sys/ioctl.h>
-#include <unistd.h>
 
 namespace
 {
@@ -25,7 +25,6 @@ class ScsiGeneric : public ScsiDevice
 {
 public:
     explicit ScsiGeneric(int file) : m_file(file) {}
-    ~ScsiGeneric() override { close(m_file); }
 
     Result Execute(const uint8_t *block, size_t blockLength, Direction direction, uint8_t *data,
                    uint32_t &length, uint32_t timeoutMs) override
@@ -43,8 +42,8 @@ public:
         request.dxferp = data;
         request.timeout = std::max(timeoutMs, 1u);
 
-        if (!Send(request))
-            return errno == ENODEV || errno == ENXIO ? Result::Gone : Result::Failed;
+        if (const int error = Send(request))
+            return error == ENODEV || error == ENXIO ? Result::Gone : Result::Failed;
         length -= std::min<uint32_t>(std::max(request.resid, 0), length);
         if (request.host_status == kNoConnection || request.host_status == kBadTarget)
             return Result::Gone;
@@ -56,22 +55,23 @@ public:
     }
 
 private:
-    bool Send(sg_io_hdr &request) const
+    // 0 or an errno value.
+    int Send(sg_io_hdr &request) const
     {
-        int result;
+        int error;
         {
             // The kernel gives up waiting for an answer when a signal arrives, and would then send
             // the whole command again.
             const WithoutSignals quiet;
-            result = ioctl(m_file, SG_IO, &request);
+            error = ioctl(m_file, SG_IO, &request) == 0 ? 0 : errno;
         }
-        if (result != 0 && debug_log_level() > 0)
+        if (error != 0)
             debug_log_msg("SCSI", "command %02X %02X: %s", request.cmdp[0], request.cmdp[1],
-                          strerror(errno));
-        return result == 0;
+                          strerror(error));
+        return error;
     }
 
-    const int m_file;
+    const FileDescriptor m_file;
 };
 
 } // namespace

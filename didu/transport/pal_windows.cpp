@@ -26,6 +26,13 @@ long ProcessId()
     return static_cast<long>(GetCurrentProcessId());
 }
 
+tm LocalTime(time_t time)
+{
+    tm local{};
+    localtime_s(&local, &time);
+    return local;
+}
+
 uint64_t ProcessToken()
 {
     static const uint64_t token = [] {

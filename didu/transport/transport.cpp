@@ -1,5 +1,6 @@
 #include "didu/transport/transport.h"
 
+#include "didu/shared/byte_order.h"
 #include "didu/shared/handle_table.h"
 #include "didu/transport/arbiter.h"
 #include "didu/transport/key_wire.h"
@@ -102,7 +103,7 @@ int Transport::Exchange(const uint8_t *command, size_t commandLength, uint8_t *r
     const std::lock_guard<std::mutex> lock(m_exchange);
     m_lastNumber = 0;
     uint8_t block[key_wire::kBlockLength] = {key_wire::kExchange, key_wire::kSend};
-    key_wire::PutNumber(block + key_wire::kExchangeLengthAt, static_cast<uint32_t>(commandLength));
+    write_be32(block + key_wire::kExchangeLengthAt, static_cast<uint32_t>(commandLength));
     auto length = static_cast<uint32_t>(commandLength);
     switch (Run(block, ScsiDevice::Direction::ToDevice, const_cast<uint8_t *>(command), length,
                 timeoutMs)) {
@@ -124,8 +125,7 @@ int Transport::Exchange(const uint8_t *command, size_t commandLength, uint8_t *r
 int Transport::Fetch(uint8_t *response, size_t *responseLength, uint32_t timeoutMs)
 {
     uint8_t block[key_wire::kBlockLength] = {key_wire::kExchange, key_wire::kFetch};
-    key_wire::PutNumber(block + key_wire::kExchangeLengthAt,
-                        static_cast<uint32_t>(*responseLength));
+    write_be32(block + key_wire::kExchangeLengthAt, static_cast<uint32_t>(*responseLength));
     for (int attempt = 1; attempt <= kFetchTries; ++attempt) {
         if (attempt > 1)
             pal_sleep_ms(kBetweenFetchesMs);
@@ -140,8 +140,7 @@ int Transport::Fetch(uint8_t *response, size_t *responseLength, uint32_t timeout
             continue;
         *responseLength = length;
         if (length >= kStatusLength + 4)
-            m_lastNumber = response[0] | response[1] << 8 | response[2] << 16 |
-                           static_cast<uint32_t>(response[3]) << 24;
+            m_lastNumber = read_le32(response);
         return MSC_OK;
     }
     return MSC_NO_ANSWER;
@@ -151,9 +150,9 @@ ScsiDevice::Result Transport::Move(uint8_t operation, uint32_t file, uint32_t po
                                    uint8_t *data, uint32_t &length, uint32_t timeoutMs)
 {
     uint8_t block[key_wire::kBlockLength] = {key_wire::kBulk, operation};
-    key_wire::PutNumber(block + key_wire::kBulkHandleAt, file);
-    key_wire::PutNumber(block + key_wire::kBulkPositionAt, position);
-    key_wire::PutNumber(block + key_wire::kBulkLengthAt, length);
+    write_be32(block + key_wire::kBulkHandleAt, file);
+    write_be32(block + key_wire::kBulkPositionAt, position);
+    write_be32(block + key_wire::kBulkLengthAt, length);
     const std::lock_guard<std::mutex> lock(m_exchange);
     return Run(block,
                operation == key_wire::kBulkRead ? ScsiDevice::Direction::FromDevice

@@ -1,7 +1,7 @@
 #include "capture/camera/device/v4l2_util.h"
 
 #include "capture/base/log.h"
-#include "capture/camera/device/file_descriptor.h"
+#include "common/file_descriptor.h"
 
 #include <algorithm>
 #include <cerrno>

@@ -1,4 +1,5 @@
 #include "didu/hafs/hafs.h"
+#include "didu/shared/byte_order.h"
 #include "didu/testkit/simulated_keys.h"
 #include "didu/transport/key_wire.h"
 
@@ -69,9 +70,9 @@ void MoveBare(benchmark::State &state, uint8_t operation, int direction)
     for (auto step : state)
         for (uint32_t at = 0; at < kLength; at += key_wire::kLargestTransfer) {
             uint8_t block[key_wire::kBlockLength] = {key_wire::kBulk, operation};
-            key_wire::PutNumber(block + key_wire::kBulkHandleAt, kFirstFile);
-            key_wire::PutNumber(block + key_wire::kBulkPositionAt, at);
-            key_wire::PutNumber(block + key_wire::kBulkLengthAt, key_wire::kLargestTransfer);
+            write_be32(block + key_wire::kBulkHandleAt, kFirstFile);
+            write_be32(block + key_wire::kBulkPositionAt, at);
+            write_be32(block + key_wire::kBulkLengthAt, key_wire::kLargestTransfer);
             if (!key.Scsi(block, direction, data.data() + at, key_wire::kLargestTransfer))
                 return state.SkipWithError("refused");
         }
@@ -117,8 +118,8 @@ void AskBare(benchmark::State &state)
     uint8_t answer[key_wire::kLargestTransfer]; // as the library, which expects any answer
     uint8_t send[key_wire::kBlockLength] = {key_wire::kExchange, key_wire::kSend};
     uint8_t fetch[key_wire::kBlockLength] = {key_wire::kExchange, key_wire::kFetch};
-    key_wire::PutNumber(send + key_wire::kExchangeLengthAt, sizeof command);
-    key_wire::PutNumber(fetch + key_wire::kExchangeLengthAt, sizeof answer);
+    write_be32(send + key_wire::kExchangeLengthAt, sizeof command);
+    write_be32(fetch + key_wire::kExchangeLengthAt, sizeof answer);
     for (auto step : state)
         if (!key.Scsi(send, SG_DXFER_TO_DEV, command, sizeof command) ||
             !key.Scsi(fetch, SG_DXFER_FROM_DEV, answer, sizeof answer))

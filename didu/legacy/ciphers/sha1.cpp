@@ -1,4 +1,5 @@
 #include "didu/legacy/ciphers/ciphers.h"
+#include "didu/shared/byte_order.h"
 #include "didu/shared/secret_memory.h"
 
 #include <algorithm>
@@ -10,12 +11,6 @@ namespace
 constexpr uint32_t Rotate(uint32_t value, int bits)
 {
     return value << bits | value >> (32 - bits);
-}
-
-void WriteWord(unsigned char *at, uint32_t value)
-{
-    for (int i = 0; i < 4; ++i)
-        at[i] = static_cast<unsigned char>(value >> (24 - 8 * i));
 }
 
 uint32_t Choose(int step, uint32_t b, uint32_t c, uint32_t d)
@@ -32,10 +27,8 @@ uint32_t Choose(int step, uint32_t b, uint32_t c, uint32_t d)
 void Compress(SHA1Context &context)
 {
     uint32_t words[80];
-    for (int i = 0; i < 16; ++i) {
-        const uint8_t *at = context.Message_Block + 4 * i;
-        words[i] = uint32_t(at[0]) << 24 | uint32_t(at[1]) << 16 | uint32_t(at[2]) << 8 | at[3];
-    }
+    for (int i = 0; i < 16; ++i)
+        words[i] = read_be32(context.Message_Block + 4 * i);
     for (int i = 16; i < 80; ++i)
         words[i] = Rotate(words[i - 3] ^ words[i - 8] ^ words[i - 14] ^ words[i - 16], 1);
 
@@ -64,8 +57,8 @@ void Pad(SHA1Context &context)
         Compress(context);
     }
     std::fill(block + context.Message_Block_Index, block + 56, uint8_t{0});
-    WriteWord(block + 56, context.Length_High);
-    WriteWord(block + 60, context.Length_Low);
+    write_be32(block + 56, context.Length_High);
+    write_be32(block + 60, context.Length_Low);
     Compress(context);
 }
 
@@ -122,5 +115,5 @@ void SHA1(const unsigned char *pbIn, int nLen, unsigned char *pbHash)
     SHA1Input(&context, pbIn, static_cast<unsigned int>(std::max(nLen, 0)));
     SHA1Result(&context);
     for (int i = 0; i < 5; ++i)
-        WriteWord(pbHash + 4 * i, context.Message_Digest[i]);
+        write_be32(pbHash + 4 * i, context.Message_Digest[i]);
 }

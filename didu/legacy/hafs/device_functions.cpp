@@ -35,7 +35,7 @@ int IdOf(const std::string &name)
     if (name.size() > 1 && name[1] == ':' && name[0] >= 'A' && name[0] <= 'Z')
         return kFirstDrive + name[0] - 'A';
     if (name.compare(0, digits, kKeyName) == 0 && name.size() >= digits + 2)
-        return 10 * name[digits] + name[digits + 1] + 240;
+        return kBeforeFirstKey + 10 * (name[digits] - '0') + name[digits + 1] - '0';
     if (name.size() > kLongestOtherName || !g_szDevName.empty())
         return 0;
     g_szDevName = name;

@@ -129,6 +129,15 @@ Bytes DotSlots(uint32_t self, uint32_t parent, size_t clusterLength)
     return data;
 }
 
+bool Find(Volume &volume, uint32_t directory, const std::u16string &name, DirectoryEntry &entry)
+{
+    DirectoryReader reader(volume, directory);
+    while (reader.Next(entry))
+        if (entry.name == name)
+            return true;
+    return false;
+}
+
 } // namespace
 
 void DirectoryReader::StartBehind(const SlotPlace &place)
@@ -181,20 +190,6 @@ uint32_t GetDirStartCluster(Volume &volume, const std::u16string &path)
     }
     return cluster;
 }
-
-namespace
-{
-
-bool Find(Volume &volume, uint32_t directory, const std::u16string &name, DirectoryEntry &entry)
-{
-    DirectoryReader reader(volume, directory);
-    while (reader.Next(entry))
-        if (entry.name == name)
-            return true;
-    return false;
-}
-
-} // namespace
 
 bool HasEntry(Volume &volume, uint32_t directory, const std::u16string &name)
 {

@@ -1,6 +1,7 @@
 #include "didu/legacy/hafs/key_commands.h"
 
 #include "didu/legacy/transport/didu_sc.h"
+#include "didu/shared/byte_order.h"
 #include "didu/shared/hafs_codes.h"
 #include "didu/shared/secret_memory.h"
 #include "didu/shared/sm3.h"
@@ -149,8 +150,7 @@ uint32_t COM_GetHASize(int device, uint32_t &sectors, uint8_t &sectorsInPage)
         return size.result;
     if (size.status != 0x9000 || size.data.size() < 5)
         return HAFS_UNKNOWN_ERROR;
-    sectors = uint32_t(size.data[0]) << 24 | uint32_t(size.data[1]) << 16 |
-              uint32_t(size.data[2]) << 8 | size.data[3];
+    sectors = read_be32(size.data.data());
     sectorsInPage = size.data[4] / 2;
     if (sectors == 0)
         return HAFS_NOT_SUPPORTED;

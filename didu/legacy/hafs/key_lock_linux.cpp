@@ -1,3 +1,4 @@
+#include "common/file_descriptor.h"
 #include "didu/legacy/hafs/export.h"
 #include "didu/legacy/hafs/key_lock.h"
 #include "didu/shared/shared_file.h"
@@ -26,11 +27,9 @@ uint64_t StartOf(int32_t process)
 {
     char path[64], text[1024];
     snprintf(path, sizeof path, "/proc/%d/stat", process);
-    const int file = open(path, O_RDONLY | O_CLOEXEC);
-    const ssize_t length = file < 0 ? 0 : read(file, text, sizeof text - 1);
-    if (file >= 0)
-        close(file);
-    if (length <= 0)
+    const FileDescriptor file(open(path, O_RDONLY | O_CLOEXEC));
+    const ssize_t length = read(file, text, sizeof text - 1);
+    if (length <= 0) // also when there is no such process
         return 0;
     text[length] = 0;
     // The name may hold blanks and brackets; the fields begin behind it.
@@ -81,17 +80,16 @@ int LockFile(const std::string &name, KeyLock::Patience patience)
 {
     const int operation = LOCK_EX | (patience == KeyLock::Patience::GivesUp ? LOCK_NB : 0);
     while (true) {
-        const int file = OpenSharedFile(name, [](int made) {
+        FileDescriptor file(OpenSharedFile(name, [](int made) {
             return posix_fallocate(made, 0, sizeof(KeyFacts)) == 0; // else elsewhere
-        });
-        if (file < 0)
+        }));
+        if (!file.IsOpen())
             return -1;
         int result;
         while ((result = flock(file, operation)) != 0 && errno == EINTR) {
         }
         if (result == 0 && IsStillThere(file))
-            return file;
-        close(file);
+            return file.Release();
         if (result != 0)
             return -1;
     }

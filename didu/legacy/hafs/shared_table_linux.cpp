@@ -1,3 +1,4 @@
+#include "common/file_descriptor.h"
 #include "didu/legacy/hafs/export.h"
 #include "didu/legacy/hafs/key_lock.h"
 #include "didu/legacy/hafs/shared_table.h"
@@ -20,22 +21,16 @@ key_t KeyOf(const std::string &path)
 {
     struct stat status;
     if (lstat(path.c_str(), &status) != 0) {
-        const int file = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666);
-        if (file >= 0) {
+        const FileDescriptor file(
+            open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0666));
+        if (file.IsOpen())
             fchmod(file, 0666); // older programs of other users open it to write
-            close(file);
-        }
         Require(lstat(path.c_str(), &status) == 0, HAFS_UNKNOWN_ERROR);
     }
     Require(S_ISREG(status.st_mode), HAFS_UNKNOWN_ERROR);
     return static_cast<key_t>((status.st_ino & 0xFFFF) | (status.st_dev & 0xFF) << 16 |
                               kProject << 24);
 }
-
-} // namespace
-
-namespace
-{
 
 void *Attach(int segment)
 {

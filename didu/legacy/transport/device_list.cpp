@@ -1,5 +1,6 @@
 #include "didu/legacy/transport/device_list.h"
 
+#include "common/file_descriptor.h"
 #include "didu/legacy/transport/didu_sc.h"
 #include "didu/shared/shared_file.h"
 
@@ -10,7 +11,6 @@
 #include <mutex>
 #include <sys/file.h>
 #include <sys/shm.h>
-#include <unistd.h>
 
 namespace
 {
@@ -72,19 +72,12 @@ class ListLock
 public:
     ListLock() : m_file(OpenSharedFile("didu-older-keys.lock", [](int) { return true; }))
     {
-        while (m_file >= 0 && flock(m_file, LOCK_EX) != 0 && errno == EINTR) {
+        while (m_file.IsOpen() && flock(m_file, LOCK_EX) != 0 && errno == EINTR) {
         }
     }
-    ~ListLock()
-    {
-        if (m_file >= 0)
-            close(m_file);
-    }
-    ListLock(const ListLock &) = delete;
-    ListLock &operator=(const ListLock &) = delete;
 
 private:
-    const int m_file;
+    const FileDescriptor m_file;
 };
 
 bool IsTaken(const DIDU_INFO &record)

@@ -1,3 +1,4 @@
+#include "common/file_descriptor.h"
 #include "didu/legacy/transport/didu_sc.h"
 #include "didu/legacy/transport/raw_usb.h"
 #include "didu/legacy/transport/scsi.h"
@@ -10,7 +11,6 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <set>
-#include <unistd.h>
 
 namespace
 {
@@ -37,15 +37,12 @@ std::vector<DIDU_INFO> FindKeys(const NodeKind &kind)
     std::vector<DIDU_INFO> keys;
     for (const int number : NodesOf(kind)) {
         const std::string path = kind.prefix + std::to_string(number);
-        const int node = open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);
-        if (node < 0)
-            continue;
+        const FileDescriptor node(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
         DIDU_INFO key;
-        if (keys.size() < kScMostKeys && IsOlderKey(node, key)) {
+        if (node.IsOpen() && keys.size() < kScMostKeys && IsOlderKey(node, key)) {
             snprintf(key.szDevicePath, sizeof key.szDevicePath, "%s", path.c_str());
             keys.push_back(key);
         }
-        close(node);
     }
     return keys;
 }
@@ -76,15 +73,12 @@ bool IsNodePath(const char *path)
 // By now the node may belong to another device: the key has to answer for itself.
 unsigned long ConnectNode(const char *path, DIDU_DEV &device)
 {
-    const int node =
-        IsNodePath(path) ? open(path, O_RDWR | O_NONBLOCK | O_CLOEXEC | O_NOFOLLOW) : -1;
+    FileDescriptor node(IsNodePath(path) ? open(path, O_RDWR | O_NONBLOCK | O_CLOEXEC | O_NOFOLLOW)
+                                         : -1);
     DIDU_INFO key;
-    if (node < 0 || !IsOlderKey(node, key)) {
-        if (node >= 0)
-            close(node);
+    if (!node.IsOpen() || !IsOlderKey(node, key))
         return HAFS_DEV_OP_ERROR;
-    }
-    device.node = node;
+    device.node = node.Release();
     device.bitLen = key.bitLen;
     device.ulDevType = key.ulDevType;
     return HAFS_SUCCESS;

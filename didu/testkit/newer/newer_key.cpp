@@ -1,5 +1,6 @@
 #include "didu/testkit/newer/newer_key.h"
 
+#include "didu/shared/byte_order.h"
 #include "didu/testkit/machine/scsi_replies.h"
 #include "didu/transport/key_wire.h"
 
@@ -48,7 +49,7 @@ ScsiAnswer NewerKey::Execute(const ScsiCommand &command)
     if (block[0] == key_wire::kBulk && m_bulkTransfers)
         return MoveInBulk(command);
     if (block[0] != key_wire::kExchange ||
-        key_wire::GetNumber(block + key_wire::kExchangeLengthAt) != command.length)
+        read_be32(block + key_wire::kExchangeLengthAt) != command.length)
         return RefusedCommand();
 
     if (block[1] == key_wire::kSend && command.toDevice) {
@@ -72,10 +73,10 @@ ScsiAnswer NewerKey::MoveInBulk(const ScsiCommand &command)
 {
     const uint8_t *block = command.block;
     const uint8_t operation = block[1];
-    const uint32_t file = key_wire::GetNumber(block + key_wire::kBulkHandleAt);
-    const uint32_t position = key_wire::GetNumber(block + key_wire::kBulkPositionAt);
+    const uint32_t file = read_be32(block + key_wire::kBulkHandleAt);
+    const uint32_t position = read_be32(block + key_wire::kBulkPositionAt);
     const bool writes = operation == key_wire::kBulkWrite;
-    if (key_wire::GetNumber(block + key_wire::kBulkLengthAt) != command.length ||
+    if (read_be32(block + key_wire::kBulkLengthAt) != command.length ||
         command.length > key_wire::kLargestTransfer || writes != command.toDevice ||
         (!writes && operation != key_wire::kBulkRead))
         return RefusedCommand();

@@ -1,4 +1,5 @@
 // Files and network interfaces of CYvUtil.
+#include "common/file_descriptor.h"
 #include "common/safe_file.h"
 #include "face/framework/common/yv_util.h"
 
@@ -21,35 +22,17 @@ namespace
 
 constexpr size_t kSpare = 16;
 
-// A descriptor that closes itself.
-class Descriptor
-{
-public:
-    explicit Descriptor(int descriptor) : m_descriptor(descriptor) {}
-    ~Descriptor()
-    {
-        if (m_descriptor >= 0)
-            close(m_descriptor);
-    }
-    Descriptor(const Descriptor &) = delete;
-    Descriptor &operator=(const Descriptor &) = delete;
-    operator int() const { return m_descriptor; }
-
-private:
-    const int m_descriptor;
-};
-
 // The size of a regular file; 0 for anything else.
-size_t SizeOf(const Descriptor &file)
+size_t SizeOf(const FileDescriptor &file)
 {
     struct stat status;
-    return file >= 0 && fstat(file, &status) == 0 && S_ISREG(status.st_mode)
+    return file.IsOpen() && fstat(file, &status) == 0 && S_ISREG(status.st_mode)
                ? size_t(status.st_size)
                : 0;
 }
 
 // As many bytes as there are; negative after an error.
-ssize_t ReadAll(const Descriptor &file, void *data, size_t size)
+ssize_t ReadAll(const FileDescriptor &file, void *data, size_t size)
 {
     size_t done = 0;
     while (done < size) {
@@ -66,9 +49,9 @@ ssize_t ReadAll(const Descriptor &file, void *data, size_t size)
 }
 
 // Without waiting for whoever is at the other end, should it be a pipe.
-Descriptor OpenToRead(const std::string &path)
+FileDescriptor OpenToRead(const std::string &path)
 {
-    return Descriptor(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
+    return FileDescriptor(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
 }
 
 void WriteWhole(const std::string &path, const char *data, size_t size, bool append)
@@ -77,8 +60,8 @@ void WriteWhole(const std::string &path, const char *data, size_t size, bool app
         ReplaceFile(path, data, size, SafeFile::Disk::DoNotWait);
         return;
     }
-    const Descriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666));
-    if (file >= 0)
+    const FileDescriptor file(open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC, 0666));
+    if (file.IsOpen())
         WriteAll(file, data, size);
 }
 
@@ -112,7 +95,7 @@ std::string InterfaceWithAddress(const std::string &address)
 void CYvUtil::ReadFileData(const std::string &strPath, std::string &strFileData)
 {
     strFileData.clear();
-    const Descriptor file = OpenToRead(strPath);
+    const FileDescriptor file = OpenToRead(strPath);
     try {
         std::string content(SizeOf(file), '\0');
         const ssize_t size = ReadAll(file, content.data(), content.size());
@@ -126,7 +109,7 @@ void CYvUtil::ReadFileData(const std::string &strPath, unsigned char *&pFileData
                            unsigned int &uFileSize)
 {
     pFileData = nullptr;
-    const Descriptor file = OpenToRead(strPath);
+    const FileDescriptor file = OpenToRead(strPath);
     const size_t size = SizeOf(file);
     if (size == 0 || size > UINT_MAX)
         return;
@@ -154,8 +137,8 @@ void CYvUtil::WriteFileData(const std::string &strPath, const char *szFileData, 
 std::string CYvUtil::GetMacByIp(const std::string &strIp)
 {
     const std::string name = InterfaceWithAddress(strIp);
-    const Descriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    if (name.empty() || socket < 0)
+    const FileDescriptor socket(::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (name.empty() || !socket.IsOpen())
         return "";
     ifreq request{};
     strcpy_s(request.ifr_name, sizeof request.ifr_name, name.c_str());

@@ -147,13 +147,13 @@ TEST_P(PowerCut, LeavesOldDataWhole)
     FillFirstPage();
     HAFS_DisconnectDev(device);
     const std::string flash = folder / "flash", before = folder / "before";
-    std::filesystem::copy_file(flash, before);
+    // Unlike the copies of std::filesystem these leave holes where the flash is empty.
+    ASSERT_EQ(std::system(("cp " + flash + " " + before).c_str()), 0);
 
     bool isDone = false;
     long pages = 0;
     for (; !isDone && !HasFailure(); ++pages) {
-        std::filesystem::copy_file(before, flash,
-                                   std::filesystem::copy_options::overwrite_existing);
+        ASSERT_EQ(std::system(("cp " + before + " " + flash).c_str()), 0);
         keys.Replug(*key);
         Connect();
         const long written = key->PagesWritten();

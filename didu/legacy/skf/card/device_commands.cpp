@@ -1,6 +1,7 @@
 #include "didu/legacy/skf/card/device_commands.h"
 
 #include "didu/legacy/skf/card/key_commands.h"
+#include "didu/shared/byte_order.h"
 
 #include <algorithm>
 #include <cstring>
@@ -12,17 +13,12 @@ constexpr size_t kLabel = 32;
 constexpr size_t kLongestChallenge = 2000;
 constexpr char kSdkVersion[] = "2.0.2.0";
 
-uint32_t NumberAt(const uint8_t *bytes)
-{
-    return uint32_t(bytes[0]) << 24 | uint32_t(bytes[1]) << 16 | uint32_t(bytes[2]) << 8 | bytes[3];
-}
-
 uint32_t AskNumber(const Token &token, uint32_t head)
 {
     const SecretBytes answer = token.Ask(Apdu(head).Wanting(4), 0);
     if (answer.size() != 4)
         throw CardError{kCardWrongAnswer};
-    return NumberAt(answer.data());
+    return read_be32(answer.data());
 }
 
 } // namespace
@@ -63,7 +59,7 @@ PartitionSizes IN_GetPartitionSize(const Token &token)
     const Token::Answer answer = token.Transmit(Apdu(0x80E20D00).Wanting(0));
     if (answer.status != 0x9000 || answer.data.size() != 16)
         return {};
-    return {NumberAt(&answer.data[8]), NumberAt(&answer.data[12])};
+    return {read_be32(&answer.data[8]), read_be32(&answer.data[12])};
 }
 
 std::string ZNCryptGetLabel(const Token &token)

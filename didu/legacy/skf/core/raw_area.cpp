@@ -2,6 +2,7 @@
 
 #include "didu/legacy/skf/core/call.h"
 #include "didu/legacy/skf/core/export.h"
+#include "didu/shared/byte_order.h"
 
 #include <algorithm>
 
@@ -76,8 +77,7 @@ ULONG SKF_GetCapacity(DEVHANDLE hDev, ULONG *pulCapacity, ULONG *pulPageSize)
         const DeviceCall call(hDev);
         const SecretBytes answer = Ask(call.token, Apdu(kCapacity).Wanting(0));
         Require(answer.size() == 4, SAR_FAIL);
-        *pulCapacity =
-            ULONG(answer[0]) << 24 | ULONG(answer[1]) << 16 | ULONG(answer[2]) << 8 | answer[3];
+        *pulCapacity = read_be32(answer.data());
         *pulPageSize = kPage;
     });
 }

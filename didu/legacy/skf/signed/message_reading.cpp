@@ -50,8 +50,10 @@ SecretBytes SignedBytes(const PKCS7_SIGNER_INFO &signer, ULONG algorithm, const 
 {
     if (!signer.auth_attr || sk_X509_ATTRIBUTE_num(signer.auth_attr) == 0)
         return content.Copy();
-    const ASN1_OCTET_STRING *digest = PKCS7_digest_from_attributes(signer.auth_attr);
-    Require(digest && BytesOf(digest) == DigestOf(algorithm, content), codeWhenWrong);
+    const ASN1_TYPE *digest = PKCS7_get_signed_attribute(&signer, NID_pkcs9_messageDigest);
+    Require(digest && digest->type == V_ASN1_OCTET_STRING &&
+                BytesOf(digest->value.octet_string) == DigestOf(algorithm, content),
+            codeWhenWrong);
     return DerOf(signer.auth_attr, [](STACK_OF(X509_ATTRIBUTE) * attributes, uint8_t * *der) {
         return ASN1_item_i2d(reinterpret_cast<ASN1_VALUE *>(attributes), der,
                              ASN1_ITEM_rptr(PKCS7_ATTR_VERIFY));

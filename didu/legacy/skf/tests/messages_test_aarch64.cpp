@@ -1,5 +1,8 @@
 #include "didu/legacy/skf/tests/container_test.h"
 
+#include <openssl/objects.h>
+#include <openssl/pkcs7.h>
+
 namespace
 {
 
@@ -207,6 +210,31 @@ TEST_F(ContainerTest, ReadsMessagesOfOthers)
     EXPECT_EQ(SKF_P7AttachVerify(device, message.data(), ULONG(message.size()), nullptr,
                                  &signerLength, nullptr, &length),
               SAR_NOTSUPPORTYETERR);
+}
+
+// PKCS7_digest_from_attributes takes it for a string whatever it is, before OpenSSL 3.0.19.
+TEST_F(ContainerTest, RefusesMessagesWhoseDigestIsNoString)
+{
+    File("text", {'t', 'e', 'x', 't'});
+    ASSERT_TRUE(Openssl("req -x509 -newkey rsa:2048 -nodes -keyout signer.key -subj /CN=signer "
+                        "-out signer.pem"));
+    ASSERT_TRUE(Openssl("smime -sign -binary -in text -signer signer.pem -inkey signer.key "
+                        "-nodetach -outform DER -out message"));
+    const std::unique_ptr<BIO, decltype(&BIO_free)> file(
+        BIO_new_file((folder / "message").c_str(), "r"), BIO_free);
+    const std::unique_ptr<PKCS7, decltype(&PKCS7_free)> parsed(d2i_PKCS7_bio(file.get(), nullptr),
+                                                               PKCS7_free);
+    PKCS7_SIGNER_INFO *signer = sk_PKCS7_SIGNER_INFO_value(PKCS7_get_signer_info(parsed.get()), 0);
+    char isTrue = 1;
+    ASSERT_TRUE(
+        PKCS7_add_signed_attribute(signer, NID_pkcs9_messageDigest, V_ASN1_BOOLEAN, &isTrue));
+    Bytes message(static_cast<size_t>(i2d_PKCS7(parsed.get(), nullptr)));
+    BYTE *end = message.data();
+    i2d_PKCS7(parsed.get(), &end);
+    ULONG length = 0, signerLength = 0;
+    EXPECT_EQ(SKF_P7AttachVerify(device, message.data(), ULONG(message.size()), nullptr,
+                                 &signerLength, nullptr, &length),
+              SAR_FAIL);
 }
 
 TEST_F(ContainerTest, RewrapsSessionKeys)

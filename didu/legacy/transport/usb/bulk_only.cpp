@@ -1,5 +1,6 @@
 #include "didu/legacy/transport/didu_sc.h"
 #include "didu/legacy/transport/usb/usb_key.h"
+#include "didu/shared/byte_order.h"
 #include "didu/shared/hafs_codes.h"
 #include "didu/shared/secret_memory.h"
 
@@ -19,8 +20,7 @@ std::vector<uint8_t> WrapperOf(const std::vector<uint8_t> &block, bool toHost, s
 {
     std::vector<uint8_t> wrapper(kCommandWrapper);
     std::copy(std::begin(kSignatureAndTag), std::end(kSignatureAndTag), wrapper.begin());
-    for (size_t i = 0; i < 4; ++i)
-        wrapper[8 + i] = static_cast<uint8_t>(length >> 8 * i);
+    write_le32(&wrapper[8], static_cast<uint32_t>(length));
     wrapper[12] = toHost ? 0x80 : 0;
     wrapper[14] = static_cast<uint8_t>(block.size());
     std::copy(block.begin(), block.end(), wrapper.begin() + 15);

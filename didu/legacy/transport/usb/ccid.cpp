@@ -1,4 +1,5 @@
 #include "didu/legacy/transport/usb/usb_key.h"
+#include "didu/shared/byte_order.h"
 #include "didu/shared/hafs_codes.h"
 #include "didu/shared/secret_memory.h"
 
@@ -42,8 +43,7 @@ unsigned long UsbKey::TransmitCCID(const uint8_t *command, size_t length,
 {
     std::vector<uint8_t> message(kHeader);
     message[0] = kTransferBlock;
-    for (size_t i = 0; i < 4; ++i)
-        message[1 + i] = static_cast<uint8_t>(length >> 8 * i);
+    write_le32(&message[1], static_cast<uint32_t>(length));
     message[6] = NextNumber();
     message.reserve(kHeader + length); // no copy stays behind
     message.insert(message.end(), command, command + length);

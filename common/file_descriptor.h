@@ -1,6 +1,7 @@
 #pragma once
 
 #include <unistd.h>
+#include <utility>
 
 // Closes what it holds.
 class FileDescriptor
@@ -17,7 +18,8 @@ public:
 
     bool IsOpen() const { return m_descriptor >= 0; }
     operator int() const { return m_descriptor; }
+    int Release() { return std::exchange(m_descriptor, -1); } // the caller's from now on
 
 private:
-    const int m_descriptor;
+    int m_descriptor;
 };
