@@ -34,16 +34,14 @@ FaceEngine::~FaceEngine()
 std::unique_ptr<FaceEngine> FaceEngine::Load(const std::string &folder)
 {
     std::unique_ptr<FaceEngine> engine(new FaceEngine(folder));
-    if (!engine->m_detector || !engine->m_eyeFinder || !engine->m_extractor.IsReady())
+    const Extractor &extractor = engine->m_extractor;
+    if (!engine->m_detector || !engine->m_eyeFinder || !extractor.IsReady())
         return nullptr;
-    // The first feature tells its size, and that the network works.
-    const cv::Mat blank(engine->m_extractor.Height(), engine->m_extractor.Width(), CV_8UC3,
-                        cv::Scalar::all(0));
-    std::vector<float> feature(blank.total() * 3);
-    if (engine->m_extractor.ExtractFeature(blank.data, blank.cols, blank.rows, 3, feature.data()) !=
-        0)
+    // The size of a feature may depend on that of the picture.
+    if (extractor.Width() != kPlacedSize || extractor.Height() != kPlacedSize ||
+        extractor.Channels() != 3)
         return nullptr;
-    engine->m_featureSize = size_t(engine->m_extractor.FeatureDim());
+    engine->m_featureSize = size_t(extractor.FeatureDim());
     return engine;
 }
 

@@ -7,14 +7,14 @@
 namespace
 {
 
-constexpr int64_t kMostPixels = 100000000;
+constexpr uint64_t kMostPixels = 100000000;
 constexpr int kMostScans = 100; // progressive pictures have about ten
 
 using Bytes = std::basic_string_view<unsigned char>;
 
-int64_t BigEndian(Bytes data, size_t at, size_t count)
+uint64_t BigEndian(Bytes data, size_t at, size_t count)
 {
-    int64_t value = 0;
+    uint64_t value = 0;
     for (size_t i = 0; i < count; ++i)
         value = value << 8 | data[at + i];
     return value;
@@ -27,7 +27,7 @@ int32_t LittleEndian(Bytes data, size_t at)
 }
 
 // The size stands in the frame's segment, behind any number of others.
-int64_t PixelsOfJpeg(Bytes data)
+uint64_t PixelsOfJpeg(Bytes data)
 {
     size_t at = 2;
     while (at + 9 <= data.size()) {
@@ -53,7 +53,7 @@ bool HasTooManyScans(Bytes data)
     return scans > kMostScans;
 }
 
-int64_t PixelCount(Bytes data)
+uint64_t PixelCount(Bytes data)
 {
     const auto startsWith = [&](std::string_view magic) {
         return data.size() >= 26 &&
@@ -66,7 +66,7 @@ int64_t PixelCount(Bytes data)
     if (startsWith("\x89PNG\r\n\x1A\n"))
         return BigEndian(data, 16, 4) * BigEndian(data, 20, 4);
     if (startsWith("BM")) // the height is negative when the first row comes first
-        return std::abs(int64_t(LittleEndian(data, 18)) * LittleEndian(data, 22));
+        return uint64_t(std::abs(int64_t(LittleEndian(data, 18)) * LittleEndian(data, 22)));
     return 0;
 }
 
@@ -76,8 +76,8 @@ cv::Mat DecodePicture(const unsigned char *data, int size)
 {
     if (!data || size <= 0)
         return {};
-    const int64_t pixels = PixelCount(Bytes(data, size_t(size)));
-    if (pixels <= 0 || pixels > kMostPixels)
+    const uint64_t pixels = PixelCount(Bytes(data, size_t(size)));
+    if (pixels == 0 || pixels > kMostPixels)
         return {};
     const cv::Mat bytes(1, size, CV_8U, const_cast<unsigned char *>(data));
     return cv::imdecode(bytes, cv::IMREAD_COLOR);

@@ -235,13 +235,8 @@ TEST(NetModelTest, MeanFiles)
 
 // Whatever stands in a file, nothing but its own values is read and written: meant to run under the
 // address sanitizer too.
-class DamagedFileTest : public testing::TestWithParam<NetworkRecord (*)()>
+void ExpectDamageDoesNoHarm(NetworkRecord record)
 {
-};
-
-TEST_P(DamagedFileTest, DoesNoHarm)
-{
-    NetworkRecord record = GetParam()();
     TemporaryStream file;
     record.Write(file);
     const std::string good = file.Content();
@@ -281,4 +276,12 @@ TEST_P(DamagedFileTest, DoesNoHarm)
     EXPECT_GT(worked, 1000);
 }
 
-INSTANTIATE_TEST_SUITE_P(, DamagedFileTest, testing::Values(UsualLayers, OtherLayers));
+TEST(DamagedFile, OfUsualLayersDoesNoHarm)
+{
+    ExpectDamageDoesNoHarm(UsualLayers());
+}
+
+TEST(DamagedFile, OfOtherLayersDoesNoHarm)
+{
+    ExpectDamageDoesNoHarm(OtherLayers());
+}

@@ -10,7 +10,6 @@ namespace
 
 // Where the eyes lie in a placed face: level, as far apart as this, their middle in the middle
 // column and in this row. Found by trying; the network learned from faces placed much like it.
-constexpr int kPlacedSize = 112;
 constexpr float kEyeDistance = 35.2f;
 constexpr float kEyeRow = 51.6f;
 

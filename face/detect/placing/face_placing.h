@@ -41,5 +41,6 @@ private:
 };
 
 // The face turned, scaled and shifted so that its eyes lie where feature192 expects them: a picture
-// of 112 x 112 pixels, to be given to YvExtractFeature as it is.
+// of kPlacedSize x kPlacedSize pixels, to be given to YvExtractFeature as it is.
+constexpr int kPlacedSize = 112;
 cv::Mat PlaceFace(const cv::Mat &picture, const Eyes &eyes);

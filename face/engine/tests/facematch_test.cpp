@@ -1,9 +1,11 @@
 #include "face/detect/placing/tools/disturbed_copies.h"
 #include "face/detect/testpictures/group_photograph.h"
 #include "face/engine/facematch.h"
+#include "testkit/temporary_folder.h"
 
 #include <boost/property_tree/json_parser.hpp>
 #include <cmath>
+#include <dlfcn.h>
 #include <gmock/gmock.h>
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
@@ -212,6 +214,21 @@ TEST_F(FaceMatch, SaysWhatIsWrong)
     EXPECT_EQ(FR_NO_ENGINE, FRUnInitAL());
     EXPECT_EQ(FR_NO_ENGINE, GetFeatureLength());
     EXPECT_EQ(FR_NO_ENGINE, extract(blank));
+}
+
+// Another network's features could be longer than the room for them.
+TEST(FaceMatchModels, HaveToFitTheirUse)
+{
+    const TemporaryFolder folder;
+    Dl_info library;
+    ASSERT_NE(0, dladdr(reinterpret_cast<void *>(FRInitAL), &library));
+    const std::filesystem::path path = library.dli_fname;
+    std::filesystem::copy(path.parent_path(), folder.Path());
+    std::filesystem::copy_file(folder / "model_points5.bin", folder / "model_feature192.bin",
+                               std::filesystem::copy_options::overwrite_existing);
+    void *copy = dlopen((folder / path.filename().string()).c_str(), RTLD_NOW);
+    ASSERT_TRUE(copy) << dlerror();
+    EXPECT_EQ(FR_NO_MODELS, reinterpret_cast<int (*)()>(dlsym(copy, "FRInitAL"))());
 }
 
 TEST_F(FaceMatch, ServesThreadsAtATime)
