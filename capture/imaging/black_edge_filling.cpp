@@ -69,7 +69,7 @@ bool CCutPage::PadBlackEdgeRegion(cv::Mat &picture, int grayThreshold)
 bool CCutPage::FindSimilarPixelRegion(const cv::Mat &picture, cv::Mat &mask, int value,
                                       cv::Point seed, cv::Rect excluded)
 {
-    if (IsEmptyPicture(picture) || IsEmptyPicture(mask) || picture.size() != mask.size() ||
+    if (IsEmptyPicture(picture) || picture.channels() != 1 || picture.size() != mask.size() ||
         !cv::Rect({}, picture.size()).contains(seed) || picture.at<uchar>(seed) != value)
         return false;
     cv::Mat similar = picture == value;

@@ -68,10 +68,16 @@ std::array<Side, 4> SidesOf(cv::Size picture)
 // How much desk lies between each pixel of a border and the sheet.
 using Depths = std::vector<int>;
 
+// Without the opacity.
+int ColoursOf(const cv::Mat &picture)
+{
+    return std::min(picture.channels(), 3);
+}
+
 int BrightnessAt(const cv::Mat &picture, cv::Point point)
 {
     const uchar *pixel = picture.ptr(point.y) + point.x * picture.channels();
-    return *std::max_element(pixel, pixel + picture.channels());
+    return *std::max_element(pixel, pixel + ColoursOf(picture));
 }
 
 // The colour of most of the paper.
@@ -119,7 +125,7 @@ public:
             for (int d = 0; d < std::min(depth + darkRim, side.depth); d++) {
                 const cv::Point point = side.At(i, d);
                 if (d < depth - 1 || BrightnessAt(m_picture, point) < darkest)
-                    std::copy_n(colour.val, m_picture.channels(),
+                    std::copy_n(colour.val, ColoursOf(m_picture),
                                 m_picture.ptr(point.y) + point.x * m_picture.channels());
                 else if (d >= depth + softRim)
                     break;

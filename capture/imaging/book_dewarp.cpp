@@ -37,11 +37,12 @@ int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
     return IsWide(book.shape) && IsUnprinted(flat, supposed) ? supposed : kNoSpine;
 }
 
-// How well the page map must agree. Lines of print may look like faint edges.
+// How well the page map must agree. Lines of print may look like faint edges, and one page of a
+// spread like a sheet.
 double LeastAgreement(const FoundBook &book)
 {
     constexpr double faint = 0.68;
-    if (!book.isSeenAllAround)
+    if (!book.isSeenAllAround || !IsWide(book.shape))
         return 0.9;
     return book.clearness < faint ? 0.88 : 0;
 }
@@ -80,6 +81,7 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     pageEdge = kNoSpine;
     if (IsEmptyPicture(source))
         return false;
+    source = WithoutOpacity(source);
     if (source.channels() == 1)
         cv::cvtColor(source, source, cv::COLOR_GRAY2BGR);
     FoundBook book;

@@ -31,16 +31,17 @@ void PatchSpine(cv::Mat &picture, int pageEdge)
 
 cv::Scalar PaperColour(const cv::Mat &picture, const cv::Mat &noise, const Contour &contour)
 {
-    cv::Vec3d sum;
+    cv::Scalar sum;
     int count = 0;
     for (const cv::Point &point : contour) {
         if (noise.at<uchar>(point) == 255)
             continue;
-        sum += cv::Vec3d(picture.at<cv::Vec3b>(point));
+        const uchar *pixel = picture.ptr(point.y) + point.x * picture.channels();
+        for (int i = 0; i < picture.channels(); i++)
+            sum[i] += pixel[i];
         ++count;
     }
-    return count ? cv::Scalar(sum[0] / count, sum[1] / count, sum[2] / count)
-                 : cv::Scalar::all(255);
+    return count ? sum * (1.0 / count) : cv::Scalar::all(255);
 }
 
 } // namespace

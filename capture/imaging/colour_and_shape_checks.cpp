@@ -70,8 +70,9 @@ std::vector<cv::Point2f> FindTargetCorners(const cv::Mat &gray)
     cv::GaussianBlur(OnlyLargestRegion(gray), smooth, {31, 31}, 0);
     std::vector<cv::Point2f> corners;
     cv::goodFeaturesToTrack(smooth, corners, 4, 0.1, 0.5 * std::min(gray.rows, gray.cols), {}, 31);
-    if (!corners.empty())
-        cv::cornerSubPix(smooth, corners, {31, 31}, {-1, -1},
+    constexpr int window = 31; // half of what is looked at around a corner
+    if (!corners.empty() && std::min(gray.rows, gray.cols) >= 2 * window + 5)
+        cv::cornerSubPix(smooth, corners, {window, window}, {-1, -1},
                          {cv::TermCriteria::COUNT | cv::TermCriteria::EPS, 40, 0.001});
     return corners;
 }

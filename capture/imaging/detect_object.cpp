@@ -1,22 +1,47 @@
 #include "capture/imaging/detect_object.h"
 
 #include "capture/imaging/cut_page.h"
+#include "capture/imaging/page_map.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/written_share.h"
 
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
 #include <cstdint>
 
+namespace
+{
+
+// Whether a page covers the whole picture, so that no edge of it is seen. To the map alone an empty
+// desk can look like paper, but nothing is written on that.
+bool IsFilledByPage(const cv::Mat &picture)
+{
+    constexpr double mostOfIt = 0.5, leastWriting = 0.02;
+    constexpr double wholeFrame = 1500, mostEnlarged = 8;
+    if (PageMap(picture).Share() < mostOfIt)
+        return false;
+    // Writing is looked for in whole frames, and callers have shrunk theirs.
+    const double factor = std::min(wholeFrame / std::min(picture.cols, picture.rows), mostEnlarged);
+    cv::Mat frame = picture;
+    if (factor > 1)
+        cv::resize(picture, frame, {}, factor, factor);
+    return WrittenShare(frame) > leastWriting;
+}
+
+} // namespace
+
 bool CDetectObject::IsObjectInImage(cv::Mat picture, double minAreaRatio, double thresholdFactor,
                                     int medianSize, int kernelSize)
 {
     constexpr float scale = 0.2f;
     constexpr float minSearchedRatio = 0.03f;
+    if (IsEmptyPicture(picture))
+        return false;
     cv::RotatedRect page;
     if (!CCutPage().GetCutRect(picture, page, thresholdFactor, medianSize, kernelSize, scale,
                                minSearchedRatio))
-        return false;
+        return IsFilledByPage(WithoutOpacity(picture));
     return page.size.area() / static_cast<float>(picture.total()) > minAreaRatio;
 }
 

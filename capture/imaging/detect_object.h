@@ -7,8 +7,8 @@
 class CDetectObject
 {
 public:
-    // A document covers more than that share of the picture. Called with 0.04 and the numbers of
-    // page_search.h.
+    // A document covers more than that share of the picture, which may be a shrunk frame. Called
+    // with 0.04 and the numbers of page_search.h.
     bool IsObjectInImage(cv::Mat picture, double minAreaRatio, double thresholdFactor,
                          int medianSize, int kernelSize);
     // At most that share of the pixels changed by more than the threshold in some channel. Called

@@ -133,7 +133,7 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
         return false;
     constexpr int noise = 20;
     const bool isDocument = pageType == ePageDocument && !light.hasWhitePrint;
-    const GainTable gains = MakeGains(light.isPaper ? whiteLevel + 10 : 255);
+    const GainTable gains = MakeGains(light.isPaper ? whiteLevel + 10 : light.lit);
     if (source.channels() == 1)
         destination = StretchGray(source, light, gains);
     else

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 namespace pagecam
 {
@@ -132,6 +133,94 @@ void Lighten(cv::Mat side)
     Quieten(side, lost);
 }
 
+// By how much the fold, in one column of the logarithms of the colours, is darker than the paper in
+// another. None where the rows say different things: that is print.
+std::optional<cv::Scalar> LostInFold(const cv::Mat &colours, int fold, int paper)
+{
+    constexpr float mostApart = 0.25f;
+    constexpr double leastLost = -0.3, mostLostThere = 1.5;
+    cv::Scalar lost;
+    for (int channel = 0; channel < 3; channel++) {
+        std::vector<float> darker;
+        for (int i = 0; i < blocks; i++)
+            darker.push_back(colours.at<cv::Vec3f>(i, paper)[channel] -
+                             colours.at<cv::Vec3f>(i, fold)[channel]);
+        std::sort(darker.begin(), darker.end());
+        if (darker[blocks - 2] - darker[1] >= mostApart)
+            return {};
+        lost[channel] = std::clamp<double>(darker[blocks / 2], leastLost, mostLostThere);
+    }
+    return lost;
+}
+
+// The fold itself may stay as a line: it is as dark, or as tinted, from the top of the page to its
+// bottom. It gets the colours of the paper beside it. A printed line ends before the page does.
+void ClearFold(cv::Mat side)
+{
+    constexpr double farthest = 0.02; // of the page's width
+    constexpr int beside = 4;
+    const int width = cvRound(farthest * side.cols), seen = 2 * width + beside;
+    cv::Mat colours;
+    cv::resize(side.colRange(0, seen), colours, {seen, blocks}, 0, 0, cv::INTER_AREA);
+    colours.convertTo(colours, CV_32FC3, 1, 2);
+    cv::log(colours, colours);
+    for (int x = 0; x < width; x++) {
+        const std::optional<cv::Scalar> lost = LostInFold(colours, x, width + beside);
+        if (!lost)
+            continue;
+        const cv::Scalar gain(std::exp((*lost)[0]), std::exp((*lost)[1]), std::exp((*lost)[2]));
+        cv::Mat column = side.col(x);
+        cv::multiply(column, gain, column);
+    }
+}
+
+// Whether paper is seen from side to side in some rows, when the light in each cell was gained as
+// told. Between pictures nothing would tell light from print.
+bool ComesOutEven(const cv::Mat &light, const cv::Mat &gain)
+{
+    constexpr int fewestRows = 3;
+    constexpr float mostApart = 0.06f, leastShare = 0.9f;
+    int even = 0;
+    for (int i = 0; i < light.rows; i++) {
+        const cv::Mat row = light.row(i) + gain;
+        const cv::Mat apart = cv::abs(row - MedianOf({row.begin<float>(), row.end<float>()}));
+        even += cv::countNonZero(apart < mostApart) >= leastShare * static_cast<float>(row.cols);
+    }
+    return even >= fewestRows;
+}
+
+// A bent page is lit unevenly also further from its spine.
+void EvenOut(cv::Mat side)
+{
+    constexpr float darkest = -0.4f, brightest = 0.6f;
+    constexpr int spacing = 4; // of the rows that are looked at
+    cv::Mat rows;
+    cv::resize(side, rows, {side.cols, side.rows / spacing}, 0, 0, cv::INTER_NEAREST);
+    const cv::Mat measured = MeasureLight(rows);
+    std::vector<float> light{0};
+    for (const float more : GrowthOfLight(measured))
+        light.push_back(light.back() + more);
+    const float usual = MedianOf(light);
+    cv::Mat gain(1, static_cast<int>(light.size()), CV_32F);
+    for (int x = 0; x < gain.cols; x++)
+        gain.at<float>(x) = std::clamp(usual - light[static_cast<size_t>(x)], darkest, brightest);
+    if (!ComesOutEven(measured, gain))
+        return;
+    cv::GaussianBlur(gain, gain, {0, 0}, 3, 0, cv::BORDER_REPLICATE);
+    cv::resize(gain, gain, {side.cols, 1}, 0, 0, cv::INTER_LINEAR);
+    for (int x = 0; x < side.cols; x++) {
+        cv::Mat column = side.col(x);
+        column.convertTo(column, -1, std::exp(gain.at<float>(x)));
+    }
+}
+
+void LightenPage(cv::Mat page, int reach)
+{
+    Lighten(page.colRange(0, reach));
+    ClearFold(page);
+    EvenOut(page);
+}
+
 } // namespace
 
 void LightenGutter(cv::Mat &picture, int spine)
@@ -141,10 +230,10 @@ void LightenGutter(cv::Mat &picture, int spine)
         spine > picture.cols - 2 * reach)
         return;
     cv::Mat left;
-    cv::flip(picture.colRange(spine - reach, spine), left, 1);
-    Lighten(left);
-    cv::flip(left, picture.colRange(spine - reach, spine), 1);
-    Lighten(picture.colRange(spine, spine + reach));
+    cv::flip(picture.colRange(0, spine), left, 1);
+    LightenPage(left, reach);
+    cv::flip(left, picture.colRange(0, spine), 1);
+    LightenPage(picture.colRange(spine, picture.cols), reach);
 }
 
 } // namespace pagecam

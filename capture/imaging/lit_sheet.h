@@ -2,6 +2,9 @@
 
 #include "capture/imaging/page_cells.h"
 
-// The cells that show bare paper, in whatever light: soft shadows darken it in small steps, sharp
-// ones along a rim. Pictures and shaded boxes are no part of it.
-cv::Mat FindLitSheet(const PageCells &page);
+// The cells that show bare paper, in whatever light, up to the edges of what is printed. The ground
+// tells how likely each is.
+cv::Mat FindLitSheet(const PageCells &page, const cv::Mat &ground);
+
+// Of a quarter of the sheet at least: the rest may lie in a shadow.
+int BrightnessInLight(const PageCells &page, const cv::Mat &sheet);

@@ -12,7 +12,7 @@
 namespace
 {
 
-using Corners = std::array<cv::Point2f, 4>;
+using Corners = PageMap::Corners;
 
 // Writing and lines on the sheet are gone, its own edges remain.
 cv::Mat WithoutPrint(const cv::Mat &picture, const Corners &sheet)
@@ -80,9 +80,9 @@ struct Side
     cv::Point2f from, to, outwards;
 };
 
-// Moves a side onto the clearest edge nearby and returns how high the step there is; 0 when there
-// is none. The map seldom tells too much: of a faint sheet it may know the print only.
-double MoveToEdge(const cv::Mat &smooth, Side &side, float cell)
+// Moves a side onto the clearest edge nearby, if there is one. The map seldom tells too much: of a
+// faint sheet it may know the print only.
+bool MoveToEdge(const cv::Mat &smooth, Side &side, float cell)
 {
     constexpr double leastHeight = 1.2, leastClear = 0.75;
     constexpr float stride = 2;
@@ -92,7 +92,7 @@ double MoveToEdge(const cv::Mat &smooth, Side &side, float cell)
         return 1 / (1 + share * share);
     };
     const Side start = side;
-    double best = 0, height = 0;
+    double best = 0;
     for (float a = -inwards; a <= outwards; a += stride)
         for (float b = -inwards; b <= outwards; b += stride) {
             Side moved = start;
@@ -101,11 +101,10 @@ double MoveToEdge(const cv::Mat &smooth, Side &side, float cell)
             const double score = step.height * std::pow(step.clear, 4) * belief(a) * belief(b);
             if (step.height >= leastHeight && step.clear >= leastClear && score > best) {
                 best = score;
-                height = step.height;
                 side = moved;
             }
         }
-    return height;
+    return best > 0;
 }
 
 bool IsAtBorder(const Side &side, cv::Size picture, float near)
@@ -124,49 +123,25 @@ cv::Point2f Cross(cv::Point2f a, cv::Point2f b, cv::Point2f c, cv::Point2f d)
 }
 
 // The sheet's sides, each on an edge. One without an edge is left a little outside, where paper and
-// desk look alike anyway, or beyond the picture's border. Empty when too little can be seen.
+// desk look alike anyway, or beyond the picture's border.
 std::vector<Side> FindSides(const cv::Mat &smooth, const Corners &rough, float cell)
 {
-    constexpr double faint = 10; // gray levels: it may be only what is printed on a sheet
     const cv::Point2f centre = (rough[0] + rough[1] + rough[2] + rough[3]) / 4;
     std::vector<Side> sides;
-    int seen = 0, hidden = 0;
-    double clearest = 0;
     for (size_t i = 0; i < 4; i++) {
-        sides.emplace_back(rough[i], rough[(i + 1) % 4], centre);
-        if (const double height = MoveToEdge(smooth, sides[i], cell); height > 0) {
-            seen++;
-            clearest = std::max(clearest, height);
-            continue;
+        Side side(rough[i], rough[(i + 1) % 4], centre);
+        if (!MoveToEdge(smooth, side, cell)) {
+            const float room = IsAtBorder(side, smooth.size(), cell) ? 2 * cell : cell / 2;
+            side.Move(room, room);
         }
-        const bool isOutside = IsAtBorder(sides[i], smooth.size(), cell);
-        hidden += !isOutside;
-        const float room = isOutside ? 2 * cell : cell / 2;
-        sides[i].Move(room, room);
+        sides.push_back(side);
     }
-    if (seen < 2 || (hidden > 0 && clearest < faint))
-        sides.clear();
     return sides;
 }
 
-// How likely the places along a side, that far outside it, belong to the sheet.
-double LikelyBeyond(const cv::Mat &likeliness, const Side &side, float offset)
+Corners CornersOf(const std::vector<Side> &sides)
 {
-    constexpr int places = 40;
-    const cv::Rect frame({}, likeliness.size());
-    double sum = 0;
-    for (int i = 1; i < places; i++) {
-        const float share = static_cast<float>(i) / places;
-        const cv::Point at = side.from + (side.to - side.from) * share + side.outwards * offset;
-        if (frame.contains(at))
-            sum += likeliness.at<float>(at) / (places - 1);
-    }
-    return sum;
-}
-
-std::array<cv::Point2f, 4> CornersOf(const std::vector<Side> &sides)
-{
-    std::array<cv::Point2f, 4> corners;
+    Corners corners;
     for (size_t i = 0; i < 4; i++) {
         const Side &before = sides[(i + 3) % 4];
         corners[i] = Cross(before.from, before.to, sides[i].from, sides[i].to);
@@ -183,40 +158,9 @@ std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map,
     const Corners rough = FitToMap(map);
     if (map.Agreement(rough) < leastAgreement)
         return {};
-    const std::vector<Side> sides = FindSides(WithoutPrint(picture, rough), rough, map.CellSize());
-    if (sides.empty())
-        return {};
     Sheet sheet;
-    sheet.corners = CornersOf(sides);
+    sheet.corners = CornersOf(FindSides(WithoutPrint(picture, rough), rough, map.CellSize()));
     if (map.Agreement(sheet.corners) < leastAgreement)
         return {};
     return sheet;
-}
-
-void ExtendToMap(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
-{
-    constexpr double surely = 0.75, likely = 0.5;
-    constexpr double clear = 40; // gray levels: a mat below the sheet ends there
-    const float cell = map.CellSize(), near = 0.8f * cell, step = 0.25f * cell;
-    const float deepest = 2.5f * cell;
-    const cv::Mat likeliness = map.Likeliness(picture.size());
-    const cv::Point2f centre =
-        (sheet.corners[0] + sheet.corners[1] + sheet.corners[2] + sheet.corners[3]) / 4;
-    std::vector<Side> sides;
-    for (size_t i = 0; i < 4; i++) {
-        sides.emplace_back(sheet.corners[i], sheet.corners[(i + 1) % 4], centre);
-        if (LikelyBeyond(likeliness, sides[i], near) < surely)
-            continue;
-        float end = near;
-        while (end < deepest && LikelyBeyond(likeliness, sides[i], end) > likely)
-            end += step;
-        Side moved = sides[i];
-        moved.Move(end, end);
-        const double height = MoveToEdge(picture, moved, cell / 2);
-        if (height == 0)
-            moved.Move(step, step);
-        if (end < deepest && height < clear)
-            sides[i] = moved;
-    }
-    sheet.corners = CornersOf(sides);
 }

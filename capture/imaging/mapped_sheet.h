@@ -7,12 +7,7 @@
 #include <optional>
 
 // Lays four sides around what the map tells and moves each onto the edge beside it, however faint
-// that is or however many others there are. None when a side has no edge nearby, or when no outline
-// can agree with the map by so much. The picture (blue, green and red) should be small and free of
-// writing.
+// that is or however many others there are. None when no outline can agree with the map by so much.
+// The picture (blue, green and red) should be small and free of writing.
 std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map,
                                      double leastAgreement);
-
-// Moves sides out that lie on a printed band's edge: the map knows that the sheet goes on behind
-// it, though the band is coloured like the desk.
-void ExtendToMap(const cv::Mat &picture, const PageMap &map, Sheet &sheet);

@@ -14,19 +14,26 @@ constexpr int kStep = 4; // every so many pixels are looked at
 
 struct Samples
 {
-    cv::Mat brightest, ink, paper;
+    cv::Mat gray, brightest, ink, paper;
+    Samples operator()(const cv::Rect &box) const
+    {
+        return {gray(box), brightest(box), ink(box), paper(box)};
+    }
 };
 
 // Highlighters take one or two colours from the light, and leave the brightest channel as it is on
 // paper.
-Samples TakeSamples(const cv::Mat &picture)
+Samples TakeSamples(const cv::Mat &gray, const cv::Mat &picture)
 {
     constexpr double colourful = 0.85;
     constexpr int darkestPaper = 160;
-    cv::Mat brightest = BrightestChannel(picture), pale;
+    cv::Mat small, smallGray, pale;
+    cv::resize(picture, small, picture.size() / kStep, 0, 0, cv::INTER_NEAREST);
+    cv::resize(gray, smallGray, small.size(), 0, 0, cv::INTER_NEAREST);
+    const cv::Mat brightest = BrightestChannel(small);
     brightest.convertTo(pale, CV_8U, colourful);
-    const cv::Mat isBright = brightest > darkestPaper, isColourful = DarkestChannel(picture) < pale;
-    return {brightest, isBright & isColourful, isBright & ~isColourful};
+    const cv::Mat isBright = brightest > darkestPaper, isColourful = DarkestChannel(small) < pale;
+    return {smallGray, brightest, isBright & isColourful, isBright & ~isColourful};
 }
 
 double Share(const cv::Mat &part, const cv::Mat &area)
@@ -34,19 +41,56 @@ double Share(const cv::Mat &part, const cv::Mat &area)
     return cv::countNonZero(part & area) / std::max<double>(cv::countNonZero(area), 1);
 }
 
-// Large letters and drawings in bright colours have no writing on them, and pictures no paper
+// Longer than a letter, and even at its thickest place much longer than thick.
+bool IsStroke(const cv::Mat &area, cv::Size page)
+{
+    constexpr double shortest = 0.04; // of the page
+    constexpr int longer = 3;
+    const int length = std::max(area.cols, area.rows), side = length / longer;
+    cv::Mat thick;
+    cv::erode(area, thick, cv::Mat::ones(side, side, CV_8U), {-1, -1}, 1, cv::BORDER_CONSTANT, 0);
+    return length >= shortest * std::max(page.width, page.height) && cv::countNonZero(thick) == 0;
+}
+
+// In coloured bands. What lies between strokes that cross is wider.
+bool HasWhiteLetters(const cv::Mat &area, const cv::Mat &paper)
+{
+    constexpr double written = 0.01;
+    cv::Mat inner, patches;
+    cv::erode(area, inner, cv::Mat::ones(3, 3, CV_8U));
+    inner &= paper;
+    cv::morphologyEx(inner, patches, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
+    cv::dilate(patches, patches, cv::Mat::ones(5, 5, CV_8U));
+    return Share(inner & ~patches, area) > written;
+}
+
+// Hardly any print is as pale as highlighters are.
+bool IsPale(const cv::Mat &ink, const cv::Mat &paper, const Samples &samples)
+{
+    constexpr double asPaper = 0.88, leastGray = 0.55;
+    return cv::mean(samples.brightest, ink)[0] >= asPaper * cv::mean(samples.brightest, paper)[0] &&
+           cv::mean(samples.gray, ink)[0] >= leastGray * cv::mean(samples.gray, paper)[0];
+}
+
+// How bright the paper around a marked area is; 0 when it isn't marked. Large letters and drawings
+// in bright colours have no writing on them and are no pale strokes, and pictures have no paper
 // around.
-bool IsMarker(const cv::Mat &area, const Samples &samples, const cv::Rect &box)
+double PaperAround(const cv::Mat &area, const Samples &samples, cv::Size page)
 {
     constexpr double written = 0.005, onPaper = 0.5, coloured = 0.5;
     constexpr int darkStroke = 128;
     cv::Mat around;
     cv::dilate(area, around, cv::Mat::ones(7, 7, CV_8U));
-    return Share(samples.ink(box), area) > coloured &&
-           Share(samples.brightest(box) < darkStroke, area) > written &&
-           Share(samples.paper(box), around & ~area) > onPaper;
+    around &= ~area;
+    const cv::Mat paper = samples.paper & around, ink = samples.ink & area;
+    const bool isMarker = Share(samples.ink, area) > coloured && Share(paper, around) > onPaper &&
+                          (Share(samples.brightest < darkStroke, area) > written ||
+                           (IsStroke(ink, page) && IsPale(ink, paper, samples) &&
+                            !HasWhiteLetters(area, samples.paper)));
+    return isMarker ? cv::mean(samples.gray, paper)[0] : 0;
 }
 
+// How bright the paper is that somebody marked; 0 elsewhere.
 cv::Mat FindMarkers(const Samples &samples)
 {
     constexpr int thinnest = 5; // samples; stamps and pens draw thinner lines
@@ -61,22 +105,33 @@ cv::Mat FindMarkers(const Samples &samples)
         cv::Mat area = cv::Mat::zeros(box.size(), CV_8U);
         cv::drawContours(area, std::vector<std::vector<cv::Point>>{outline}, 0, 255, cv::FILLED,
                          cv::LINE_8, cv::noArray(), 0, -box.tl());
-        if (IsMarker(area, samples, box))
-            marked(box) |= area;
+        marked(box).setTo(PaperAround(area, samples(box), covered.size()), area);
     }
     return marked;
 }
 
-// How bright the marked ground is near every sample. What isn't marked is 255.
-cv::Mat GroundOf(const cv::Mat &gray, const cv::Mat &marked, const cv::Mat &ink)
+// How bright those samples are on average near every other; 0 where few or none are.
+cv::Mat MeanNear(const cv::Mat &gray, const cv::Mat &chosen, int around)
 {
-    constexpr int around = 15;
-    cv::Mat sum, weight, ground;
-    cv::bitwise_and(gray, ink, sum);
+    constexpr int fewest = 16; // of 255
+    cv::Mat sum, weight, mean;
+    cv::bitwise_and(gray, chosen, sum);
     cv::blur(sum, sum, {around, around});
-    cv::blur(ink, weight, {around, around});
-    cv::divide(sum, weight, ground, 255);
-    ground.setTo(255, ~marked | (ground == 0));
+    cv::blur(chosen, weight, {around, around});
+    cv::divide(sum, weight, mean, 255);
+    mean.setTo(0, weight < fewest);
+    return mean;
+}
+
+// How bright the marked ground is near every sample, of 255 on the paper around it. What isn't
+// marked is 255.
+cv::Mat GroundOf(const Samples &samples, const cv::Mat &marked)
+{
+    constexpr int thick = 15, around = 61;
+    cv::Mat paper = MeanNear(samples.gray, samples.paper, around), ground;
+    marked.copyTo(paper, (paper == 0) | (marked == 0));
+    cv::divide(MeanNear(samples.gray, samples.ink, thick), paper, ground, 255);
+    ground.setTo(255, ground == 0);
     return ground;
 }
 
@@ -86,19 +141,14 @@ cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture)
 {
     if (picture.channels() != 3 || std::min(picture.cols, picture.rows) < kStep)
         return gray;
-    const cv::Size size = picture.size() / kStep;
-    cv::Mat small, smallGray, ground;
-    cv::resize(picture, small, size, 0, 0, cv::INTER_NEAREST);
-    const Samples samples = TakeSamples(small);
-    cv::Mat marked = FindMarkers(samples);
+    const Samples samples = TakeSamples(gray, picture);
+    cv::Mat marked = FindMarkers(samples), ground;
     cv::dilate(marked, marked, cv::Mat::ones(5, 5, CV_8U)); // its soft edge
     const cv::Rect box = cv::boundingRect(marked);
     if (box.empty())
         return gray;
-    cv::resize(gray, smallGray, size, 0, 0, cv::INTER_NEAREST);
     cv::Mat result = gray.clone(), marks = result(cv::Rect(box.tl() * kStep, box.size() * kStep));
-    cv::resize(GroundOf(smallGray, marked, samples.ink)(box), ground, marks.size(), 0, 0,
-               cv::INTER_NEAREST);
+    cv::resize(GroundOf(samples, marked)(box), ground, marks.size(), 0, 0, cv::INTER_NEAREST);
     ShowStep("marked ground", ground);
     cv::divide(marks, ground, marks, 255);
     return result;

@@ -21,6 +21,7 @@ namespace
 
 constexpr int kTextSize = 4096;
 constexpr int kMostCodes = 128;
+constexpr int kLeastSide = 24; // of a barcode, in pixels
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 constexpr int kOpenFlags = RTLD_NOW; // the sanitizers end a program that binds deeply
@@ -83,8 +84,8 @@ bool LooksLikeBarcode(const std::vector<cv::Point> &contour, const cv::RotatedRe
                       cv::Size picture)
 {
     const double area = cv::contourArea(contour);
-    return area / picture.area() >= 0.0001 && box.size.width >= 24 && box.size.height >= 24 &&
-           area / box.size.area() >= 0.9;
+    return area / picture.area() >= 0.0001 && box.size.width >= kLeastSide &&
+           box.size.height >= kLeastSide && area / box.size.area() >= 0.9;
 }
 
 std::string &LogFolder()
@@ -159,9 +160,9 @@ bool ZXingBarcode(cv::Mat &image, std::vector<std::string> &codes)
 std::vector<cv::Mat> DetectBarcode(cv::Mat &image)
 {
     std::vector<cv::Mat> regions;
-    if (IsEmptyPicture(image))
-        return regions;
     const int shorterSide = std::min(image.rows, image.cols);
+    if (IsEmptyPicture(image) || shorterSide < kLeastSide)
+        return regions;
     cv::Mat marks = DarkMarks(ToGray(image), shorterSide);
     // The bars of a code flow into one blob.
     const int reach = std::max(static_cast<int>(shorterSide * 0.002 * 2 + 1), 11);

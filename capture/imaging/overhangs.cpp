@@ -1,6 +1,5 @@
 #include "capture/imaging/overhangs.h"
 
-#include "capture/imaging/desk_colours.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/steps.h"
 
@@ -301,7 +300,7 @@ Overhangs FindOverhangs(const cv::Mat &picture, const Sheet &sheet, const PageMa
         // Long papers run out of the picture too.
         if (ReachesIn(nearSheet, outline, rim.LongestSide()) && !(isPaper && likely >= veryLikely))
             found.arms |= region;
-        else if (isPaper && !IsColouredAsDesk(picture, nearSheet, region))
+        else if (isPaper)
             found.papers.insert(found.papers.end(), outline.begin(), outline.end());
     }
     return found;

@@ -1,62 +1,21 @@
 #include "capture/imaging/page_map.h"
 
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/trained_network.h"
 
-#include <opencv2/dnn.hpp>
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
-#include <mutex>
 #include <vector>
 
-// The trained network, as a part of the program.
-extern "C" const uchar trainedPageMap[], trainedPageMapEnd[];
-__asm__(".pushsection .rodata\n"
-        ".global trainedPageMap, trainedPageMapEnd\n"
-        "trainedPageMap: .incbin \"" TRAINED_PAGE_MAP "\"\n"
-        "trainedPageMapEnd:\n"
-        ".popsection\n");
+EMBED_FILE(trainedPageMap, TRAINED_MAP);
 
 namespace
 {
 
 const cv::Size inputSize(192, 144);
 
-// Any thread may run it. Networks keep what they are working on: each call takes one of its own,
-// and gives it back.
-class TrainedNetwork
-{
-public:
-    cv::Mat Run(const cv::Mat &input)
-    {
-        cv::dnn::Net network = Take();
-        network.setInput(input);
-        const cv::Mat told = network.forward().clone(); // the next call writes over the original
-        const std::lock_guard<std::mutex> lock(m_mutex);
-        m_idle.push_back(network);
-        return told;
-    }
-
-private:
-    cv::dnn::Net Take()
-    {
-        {
-            const std::lock_guard<std::mutex> lock(m_mutex);
-            if (!m_idle.empty()) {
-                const cv::dnn::Net network = m_idle.back();
-                m_idle.pop_back();
-                return network;
-            }
-        }
-        return cv::dnn::readNetFromONNX(reinterpret_cast<const char *>(trainedPageMap),
-                                        static_cast<size_t>(trainedPageMapEnd - trainedPageMap));
-    }
-
-    std::mutex m_mutex;
-    std::vector<cv::dnn::Net> m_idle;
-};
-
-TrainedNetwork pageMap;
+TrainedNetwork pageMap(trainedPageMap, trainedPageMapEnd);
 
 // How likely each cell is what a plane of the answer stands for.
 cv::Mat LikelinessIn(cv::Mat &told, int plane, bool isUpright)
@@ -112,11 +71,6 @@ PageMap PageMap::Scaled(double scale) const
     return scaled;
 }
 
-double PageMap::Share() const
-{
-    return m_total / static_cast<double>(m_likeliness.total());
-}
-
 std::vector<cv::Point2f> PageMap::Region() const
 {
     constexpr int finer = 4;
@@ -159,25 +113,35 @@ double PageMap::SumBefore(int row, double x) const
                : sums[column] + (sums[column + 1] - sums[column]) * (x - column);
 }
 
-double PageMap::Agreement(const std::array<cv::Point2f, 4> &corners) const
+double PageMap::Agreement(const Part &inside) const
 {
-    const Part inside = Inside(corners);
     return inside.sheet / std::max(1e-9, inside.area + m_total - inside.sheet);
 }
 
-double PageMap::Enclosed(const std::array<cv::Point2f, 4> &corners) const
+double PageMap::Enclosed(const Corners &outline) const
 {
-    return Inside(corners).sheet / std::max(1e-9, m_total);
+    return Inside(outline).sheet / std::max(1e-9, m_total);
 }
 
-double PageMap::Around(const std::array<cv::Point2f, 4> &corners) const
+double PageMap::Around(const std::vector<Corners> &outlines) const
 {
-    const Part inside = Inside(corners);
+    const Part inside = Inside(outlines);
     const double area = static_cast<double>(m_likeliness.total()) - inside.area;
     return (m_total - inside.sheet) / std::max(1.0, area);
 }
 
-PageMap::Part PageMap::Inside(const std::array<cv::Point2f, 4> &corners) const
+PageMap::Part PageMap::Inside(const std::vector<Corners> &outlines) const
+{
+    Part all;
+    for (const Corners &outline : outlines) {
+        const Part part = Inside(outline);
+        all.sheet += part.sheet;
+        all.area += part.area;
+    }
+    return all;
+}
+
+PageMap::Part PageMap::Inside(const Corners &corners) const
 {
     Part inside;
     for (int row = 0; row < m_likeliness.rows; row++) {

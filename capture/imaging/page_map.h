@@ -17,15 +17,22 @@ public:
     // The same for outlines in a shrunk or enlarged copy of the picture.
     PageMap Scaled(double scale) const;
 
+    using Corners = std::array<cv::Point2f, 4>;
+
     // How well a convex outline, in the picture's pixels, encloses the sheet and nothing else: from
     // 0 to 1. What lies outside the picture doesn't count.
-    double Agreement(const std::array<cv::Point2f, 4> &corners) const;
+    double Agreement(const Corners &outline) const { return Agreement(Inside(outline)); }
     // How much of the sheet lies in such an outline, whatever else does.
-    double Enclosed(const std::array<cv::Point2f, 4> &corners) const;
-    // How likely, on average, what lies around such an outline belongs to the sheet too.
-    double Around(const std::array<cv::Point2f, 4> &corners) const;
-    double Share() const;                    // of the picture, by the sheet
-    std::vector<cv::Point2f> Region() const; // the outline of the sheet, roughly
+    double Enclosed(const Corners &outline) const;
+    // The same agreement for several outlines together, which don't overlap.
+    double Agreement(const std::vector<Corners> &outlines) const
+    {
+        return Agreement(Inside(outlines));
+    }
+    // How likely, on average, what lies around those belongs to the sheet too.
+    double Around(const std::vector<Corners> &outlines) const;
+    double Share() const { return Around({}); } // of the picture, by the sheet
+    std::vector<cv::Point2f> Region() const;    // the outline of the sheet, roughly
     float CellSize() const { return static_cast<float>(std::max(m_cell.x, m_cell.y)); }
     // How likely each place belongs to the sheet, from 0 to 1: a picture of any size.
     cv::Mat Likeliness(cv::Size size) const;
@@ -38,7 +45,9 @@ private:
     {
         double sheet = 0, area = 0; // in cells
     };
-    Part Inside(const std::array<cv::Point2f, 4> &corners) const;
+    Part Inside(const Corners &outline) const;
+    Part Inside(const std::vector<Corners> &outlines) const;
+    double Agreement(const Part &inside) const;
     double SumBefore(int row, double x) const;
 
     cv::Mat m_likeliness; // of each cell to belong to the sheet

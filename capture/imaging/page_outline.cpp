@@ -1,5 +1,3 @@
-#include "capture/imaging/page_outline.h"
-
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/picture_tools.h"
 
@@ -138,18 +136,6 @@ double Mean(const Contour &contour, int cv::Point::*coordinate)
 }
 
 } // namespace
-
-bool IsCutOffByCorner(const std::vector<cv::Point> &contour, cv::Size frame)
-{
-    constexpr float narrowest = 0.125f; // a strip along the frame's edge is no page
-    const cv::Rect box = cv::boundingRect(contour);
-    const cv::Size2f size = MinAreaRect(contour).size;
-    const bool top = box.y <= 1, left = box.x <= 1;
-    const bool bottom = box.y + box.height >= frame.height - 1;
-    const bool right = box.x + box.width >= frame.width - 1;
-    return top != bottom && left != right && box.area() > frame.area() / 3 &&
-           std::min(size.width, size.height) >= narrowest * std::max(size.width, size.height);
-}
 
 bool CCutPage::CompleteEdgeContour(cv::Mat &mask, std::vector<cv::Point> contour, bool thin)
 {

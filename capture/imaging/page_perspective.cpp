@@ -140,23 +140,38 @@ std::vector<cv::Point2f> OrderCorners(const std::vector<cv::Point2f> &corners)
     return ordered;
 }
 
-// The corners of what the rectangle was put around, when that has straight sides. Sheets that
-// overlap have no common ones: they are cut along the rectangle.
-std::vector<cv::Point2f> FindCorners(const cv::Mat &source, const cv::RotatedRect &rect,
-                                     float scale)
+std::vector<cv::Point2f> CornersOf(const cv::RotatedRect &rect)
+{
+    std::vector<cv::Point2f> corners(4);
+    rect.points(corners.data());
+    return corners;
+}
+
+bool AreAlike(const cv::RotatedRect &box, const cv::RotatedRect &rect)
 {
     constexpr double tolerance = 0.02;
     const double side = std::max(rect.size.width, rect.size.height);
-    for (const SheetGroup &group : FindSheetGroups(source, scale, PageMap(source))) {
-        const cv::RotatedRect box = MinAreaRect(group.corners);
-        if (Pt2PtDistance(box.center, rect.center) > tolerance * side ||
-            std::abs(box.size.area() / rect.size.area() - 1) > 2 * tolerance)
-            continue;
-        if (group.isWhole)
-            return group.corners;
-        std::vector<cv::Point2f> corners(4);
-        box.points(corners.data());
-        return corners;
+    return Pt2PtDistance(box.center, rect.center) <= tolerance * side &&
+           std::abs(box.size.area() / rect.size.area() - 1) <= 2 * tolerance;
+}
+
+// The corners of what the rectangle was put around, when that has straight sides. Several sheets
+// have no common ones: they are cut along the rectangle.
+std::vector<cv::Point2f> FindCorners(const cv::Mat &source, const cv::RotatedRect &rect,
+                                     float scale)
+{
+    const PageMap map(source);
+    const std::vector<cv::Point2f> around = CornersOf(rect);
+    for (const SideBySide sheets : {SideBySide::AreOne, SideBySide::AreSeveral}) {
+        int held = 0;
+        for (const SheetGroup &group : FindSheetGroups(source, scale, map, sheets)) {
+            const cv::RotatedRect box = MinAreaRect(group.corners);
+            if (AreAlike(box, rect))
+                return group.isWhole ? group.corners : CornersOf(box);
+            held += cv::pointPolygonTest(around, box.center, false) > 0;
+        }
+        if (held > 1)
+            return around;
     }
     return {};
 }
@@ -187,6 +202,7 @@ cv::Mat CCutPage::GetCutPerspectiveTransform(cv::Mat source, cv::RotatedRect rec
     outputSize = {};
     if (IsEmptyPicture(source))
         return {};
+    source = WithoutOpacity(source);
     scale = std::max(scale, 0.1f);
     const std::vector<cv::Point2f> known = FindCorners(source, rect, scale);
     if (!known.empty())

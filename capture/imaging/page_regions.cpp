@@ -219,14 +219,10 @@ Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, i
             const float light = page.brightness.at<uchar>(*beyond);
             rim.cells.push_back(cell);
             rim.ratios.push_back(page.brightness.at<uchar>(cell) / std::max(light, 1.0f));
-            rim.tint += cv::Vec3f(page.tint.at<cv::Vec3b>(cell)) -
-                        cv::Vec3f(page.tint.at<cv::Vec3b>(*beyond));
             rim.crossed += IsWrittenAcross(page, cell, *beyond, step);
             break;
         }
     }
-    if (!rim.cells.empty())
-        rim.tint /= static_cast<float>(rim.cells.size());
     return rim;
 }
 

@@ -17,7 +17,6 @@ struct Rim
 {
     Region cells;
     std::vector<float> ratios; // how bright the region is there compared with the sheet
-    cv::Vec3f tint;            // how much more of each colour the region has there, of 255
     size_t crossed = 0;        // where writing runs across without a gap
 
     // The cells that have the commonest ratio.

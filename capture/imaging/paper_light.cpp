@@ -1,6 +1,7 @@
 #include "capture/imaging/paper_light.h"
 
 #include "capture/imaging/cast_shadows.h"
+#include "capture/imaging/ground_map.h"
 #include "capture/imaging/light_under_print.h"
 #include "capture/imaging/lit_sheet.h"
 #include "capture/imaging/picture_tools.h"
@@ -77,39 +78,6 @@ bool LiesAroundPrint(const cv::Mat &sheet)
                most * 2 * (sheet.rows + sheet.cols);
 }
 
-double ShareOfSteps(const PageCells &page, const cv::Mat &sheet)
-{
-    constexpr int apart = 2; // cells
-    constexpr double clearStep = 0.08;
-    const auto isStep = [&](const cv::Point &from, const cv::Point &to) {
-        const int before = page.brightness.at<uchar>(from), after = page.brightness.at<uchar>(to);
-        return sheet.at<uchar>(to) && std::abs(after - before) > clearStep * before;
-    };
-    int steps = 0;
-    for (int y = 0; y + apart < sheet.rows; y++)
-        for (int x = 0; x + apart < sheet.cols; x++)
-            steps += sheet.at<uchar>(y, x) &&
-                     (isStep({x, y}, {x + apart, y}) || isStep({x, y}, {x, y + apart}));
-    return static_cast<double>(steps) / std::max(cv::countNonZero(sheet), 1);
-}
-
-// The light parts of a photograph without colours have ragged edges and are full of steps. Shadows
-// put steps on paper too, but what print leaves of that is wide, or long and straight.
-bool IsRagged(const PageCells &page, const cv::Mat &sheet)
-{
-    constexpr int wide = 9, narrow = 3, straight = 25; // cells
-    constexpr double most = 0.01;
-    cv::Mat smooth = cv::Mat::zeros(sheet.size(), CV_8U), part;
-    for (const cv::Size &shape :
-         {cv::Size(wide, wide), cv::Size(straight, narrow), cv::Size(narrow, straight)}) {
-        cv::morphologyEx(sheet, part, cv::MORPH_OPEN, cv::Mat::ones(shape, CV_8U));
-        smooth |= part;
-    }
-    const double ragged =
-        1 - static_cast<double>(cv::countNonZero(smooth)) / std::max(cv::countNonZero(sheet), 1);
-    return ragged * ShareOfSteps(page, sheet) > most;
-}
-
 // Lamps and age tint all paper a little. What has more colour is paper only when it lies around the
 // print: a pale panel keeps its colour.
 cv::Vec3b PaperColour(const cv::Vec3b &colour, const cv::Mat &sheet)
@@ -157,16 +125,27 @@ bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colou
     constexpr double fewest = 0.2, written = 0.04;
     constexpr int paleChannel = 128, litWell = 40; // above what written paper needs
     const int cells = cv::countNonZero(sheet);
-    if (cells < fewest * static_cast<double>(sheet.total()) || IsRagged(page, sheet) ||
-        HasLightPrint(page, sheet))
+    if (cells < fewest * static_cast<double>(sheet.total()) || HasLightPrint(page, sheet))
         return false;
     const int darkestChannel = *std::min_element(colour.val, colour.val + 3);
     const bool isPale = darkestChannel >= paleChannel, isAround = LiesAroundPrint(sheet);
     const double mean = cv::mean(page.brightness, sheet)[0];
     if (cv::countNonZero(sheet & page.isWritten) > written * cells) // most may lie in a shadow
-        return (isPale || isAround) &&
-               cv::mean(page.brightness, sheet & (page.brightness >= mean))[0] >= minMean;
+        return (isPale || isAround) && BrightnessInLight(page, sheet) >= minMean;
     return isPale && isAround && mean * darkestChannel >= 255 * (minMean + litWell);
+}
+
+// Covers in one colour tell the light as well as paper does; skies do not.
+bool IsShadedCover(const PageCells &page, const cv::Mat &sheet, const cv::Mat &ground)
+{
+    constexpr double fewest = 0.3, sure = 235, sameTint = 6; // of the page, and of 255
+    constexpr double leastShade = 0.05;                      // on average
+    cv::Scalar mean, tints, light, shades;
+    cv::meanStdDev(page.tint, mean, tints, sheet);
+    cv::meanStdDev(page.brightness, light, shades, sheet);
+    return cv::countNonZero(sheet) >= fewest * static_cast<double>(sheet.total()) &&
+           cv::mean(ground, sheet)[0] >= sure && shades[0] >= leastShade * light[0] &&
+           *std::max_element(tints.val, tints.val + 3) <= sameTint;
 }
 
 // The cells of the sheet that lie on the edge of something are no print.
@@ -190,7 +169,7 @@ std::vector<CastShadow> TakeShadowsOffPrint(PageCells &page, cv::Mat &sheet)
     const std::vector<CastShadow> shadows = FindCastShadows(page);
     for (const CastShadow &shadow : shadows)
         lit = WithoutShadow(lit, shadow);
-    const cv::Mat litSheet = shadows.empty() ? sheet : FindLitSheet(lit);
+    const cv::Mat litSheet = shadows.empty() ? sheet : FindLitSheet(lit, MapGround(lit));
     if (cv::countNonZero(litSheet) < leastLeft * cells)
         return {};
     page = lit;
@@ -219,6 +198,23 @@ PaperLight LightOnPicture(const cv::Mat &value, const PageCells &page,
     return light;
 }
 
+// Pixel by pixel, from what lies on the cells without shadows.
+cv::Mat LightOnSheet(const cv::Mat &value, PrintLight cells,
+                     const std::vector<StraightShadow> &straight,
+                     const std::vector<CastShadow> &others)
+{
+    cv::Mat light;
+    cv::resize(cells.light, light, value.size());
+    CastShadows(straight, cells.light);
+    CastShadows(straight, value, cells.light.size(), light);
+    for (const CastShadow &shadow : others) {
+        CastShadowOn(shadow, cells.light);
+        CastShadowOn(value, shadow, light);
+    }
+    FollowShadowRims(value, cells.light, cells.ground, light);
+    return light;
+}
+
 } // namespace
 
 PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMean,
@@ -229,32 +225,29 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     const PageCells measured = MeasureCells(value, picture, columns);
     const std::vector<StraightShadow> shadows = FindStraightShadows(measured);
     PageCells page = shadows.empty() ? measured : WithoutShadows(measured, shadows);
-    const cv::Size grid = page.brightness.size();
-    cv::Mat sheet = FindLitSheet(page);
+    const cv::Mat ground = MapGround(page);
+    cv::Mat sheet = FindLitSheet(page, ground);
     PaperLight light;
     light.colour = MeanColour(page.tint, sheet);
-    if (!IsPaper(page, sheet, light.colour, minPaperMean))
-        return LightOnPicture(value, measured, shadows);
+    light.isPaper = IsPaper(page, sheet, light.colour, minPaperMean);
+    if (!light.isPaper) {
+        const PaperLight onPicture = LightOnPicture(value, measured, shadows);
+        if (!onPicture.brightness.empty() || !IsShadedCover(page, sheet, ground))
+            return onPicture;
+        light.lit = BrightnessInLight(page, sheet);
+    }
     std::vector<CastShadow> others;
     if (pageType != ePageCard)
         others = TakeShadowsOffPrint(page, sheet);
-    light.colour = PaperColour(light.colour, sheet);
+    light.colour = light.isPaper ? PaperColour(light.colour, sheet) : cv::Vec3b::all(255);
     light.hasWhitePrint = HasWhitePrint(page, light.colour);
     light.tints = TintsOfLight(measured, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints
         cv::resize(FitLight(page, sheet), light.brightness, value.size());
-        CastShadows(shadows, value, grid, light.brightness);
-        return light;
+        CastShadows(shadows, value, page.brightness.size(), light.brightness);
+    } else {
+        light.brightness = LightOnSheet(value, SpreadLight(page, sheet), shadows, others);
     }
-    PrintLight cells = SpreadLight(page, sheet);
-    cv::resize(cells.light, light.brightness, value.size());
-    CastShadows(shadows, cells.light);
-    CastShadows(shadows, value, grid, light.brightness);
-    for (const CastShadow &shadow : others) {
-        CastShadowOn(shadow, cells.light);
-        CastShadowOn(value, shadow, light.brightness);
-    }
-    FollowShadowRims(value, cells.light, cells.ground, light.brightness);
     return light;
 }

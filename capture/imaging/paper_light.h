@@ -15,7 +15,8 @@ struct PaperLight
     cv::Vec3b colour;   // of the paper, as if fully lit
     // Shares of that by the brightness: shadows have the colour of the room, not of the lamp.
     std::array<cv::Vec3f, 256> tints;
-    bool isPaper = true;        // else the light is a share of 255
+    bool isPaper = true;        // and becomes white
+    int lit = 255;              // else: what full light is
     bool hasWhitePrint = false; // which would vanish on white paper
 };
 

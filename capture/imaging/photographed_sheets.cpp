@@ -1,14 +1,11 @@
 #include "capture/imaging/photographed_sheets.h"
 
-#include "capture/imaging/geometry.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/sheet_search.h"
-#include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
-#include <cmath>
 
 namespace
 {
@@ -40,49 +37,16 @@ std::vector<cv::Point2f> WithinFrame(const std::vector<cv::Point2f> &outline, cv
     return inside;
 }
 
-// What is dark on brighter paper and short in every direction: letters are, a desk's grain, veins
-// and lines aren't.
-cv::Mat DepthOfLetters(const cv::Mat &gray)
-{
-    constexpr int directions = 16, reach = 4;
-    cv::Mat paper, depth, letters;
-    cv::blur(gray, paper, {15, 15}); // most of which is no ink
-    cv::subtract(paper, gray, letters);
-    for (int i = 0; i < directions; i++) {
-        const double angle = i * CV_PI / directions;
-        const cv::Point centre(reach, reach);
-        const cv::Point end(cvRound(reach * std::cos(angle)), cvRound(reach * std::sin(angle)));
-        cv::Mat stroke = cv::Mat::zeros(2 * reach + 1, 2 * reach + 1, CV_8U);
-        cv::line(stroke, centre - end, centre + end, 1);
-        cv::morphologyEx(gray, depth, cv::MORPH_BLACKHAT, stroke);
-        cv::min(letters, depth, letters);
-    }
-    return letters;
-}
-
-// How much of a picture is written on, where the mask says that it counts.
-double WrittenShare(const cv::Mat &gray, const cv::Mat &mask)
-{
-    constexpr int cell = 16, inkDepth = 30, writtenCell = 20; // in the latter, an eighth is ink
-    if (gray.cols < cell || gray.rows < cell)
-        return 0;
-    cv::Mat cells, counts;
-    cv::resize(DepthOfLetters(gray) > inkDepth, cells, gray.size() / cell, 0, 0, cv::INTER_AREA);
-    cv::resize(mask, counts, cells.size(), 0, 0, cv::INTER_AREA);
-    const cv::Mat written = (cells > writtenCell) & (counts > 250);
-    ShowStep("writing beside the page", written);
-    return cv::countNonZero(written) / static_cast<double>(written.total());
-}
-
 } // namespace
 
-std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, const PageMap &map)
+std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, const PageMap &map,
+                                        SideBySide sheets)
 {
     const auto longerSide = static_cast<float>(std::max(photograph.cols, photograph.rows));
     scale = std::clamp(scale, fewestPixels / longerSide, mostPixels / longerSide);
     const cv::Mat small = Shrink(photograph, scale);
     std::vector<SheetGroup> groups;
-    for (const Sheet &sheet : FindSheets(small, map.Scaled(scale))) {
+    for (const Sheet &sheet : FindSheets(small, map.Scaled(scale), sheets)) {
         SheetGroup group{{sheet.corners.begin(), sheet.corners.end()}, sheet.overhangs.empty()};
         if (RunsOut(sheet, small.size())) {
             group.corners = WithinFrame(group.corners, small.size());
@@ -101,29 +65,4 @@ std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, 
         }
     }
     return groups;
-}
-
-double WritingAround(const cv::Mat &photograph, const std::vector<cv::RotatedRect> &outlines)
-{
-    constexpr double scale = 0.2;
-    constexpr double largePrint = 1.4; // it leaves more room between its letters
-    constexpr double darkPaper = 110, smallThing = 0.2;
-
-    cv::Mat small = ToGray(Shrink(photograph, scale));
-    cv::Mat around(small.size(), CV_8U, cv::Scalar(255));
-    for (const cv::RotatedRect &outline : outlines) {
-        cv::RotatedRect shrunk(outline.center * scale, outline.size * static_cast<float>(scale),
-                               outline.angle);
-        cv::fillConvexPoly(around, GetRotatedRectCorners(shrunk), 0);
-    }
-    if (cv::mean(small, around)[0] < darkPaper) {
-        // Pages with pale writing are rare, dark desks aren't: only what is small can be print.
-        if (cv::countNonZero(around) < (1 - smallThing) * static_cast<double>(around.total()))
-            return 0;
-        cv::resize(ToGray(photograph), small, small.size(), 0, 0, cv::INTER_AREA);
-        small = ~small;
-    }
-    const double share = WrittenShare(small, around);
-    cv::resize(small, small, small.size() / 2, 0, 0, cv::INTER_AREA);
-    return std::max(share, largePrint * WrittenShare(small, around));
 }

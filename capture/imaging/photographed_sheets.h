@@ -1,6 +1,7 @@
 #pragma once
 
 #include "capture/imaging/page_map.h"
+#include "capture/imaging/sheet_search.h"
 
 #include <opencv2/core.hpp>
 
@@ -13,9 +14,6 @@ struct SheetGroup
     bool isWhole = false; // a sheet by itself, and the corners are its own four, in order around it
 };
 
-// In the photograph's pixels, the clearest one first. The search runs on a shrunk picture.
-std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, const PageMap &map);
-
-// How much of the photograph is written on outside the outlines. When that is a lot, a page fills
-// it and they are only pictures or logos on that.
-double WritingAround(const cv::Mat &photograph, const std::vector<cv::RotatedRect> &outlines);
+// In the photograph's pixels, the one that is meant first. The search runs on a shrunk picture.
+std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, const PageMap &map,
+                                        SideBySide sheets);

@@ -8,13 +8,11 @@
 namespace
 {
 
-cv::Mat ConvertToGray(const cv::Mat &picture, int code)
+cv::Mat Convert(const cv::Mat &picture, int code)
 {
-    if (picture.channels() == 1)
-        return picture;
-    cv::Mat gray;
-    cv::cvtColor(picture, gray, code);
-    return gray;
+    cv::Mat converted;
+    cv::cvtColor(picture, converted, code);
+    return converted;
 }
 
 using Combine = void (*)(cv::InputArray, cv::InputArray, cv::OutputArray);
@@ -25,7 +23,7 @@ cv::Mat CombineChannels(const cv::Mat &picture, Combine combine)
         return picture.clone();
     std::vector<cv::Mat> channels;
     cv::split(picture, channels);
-    for (size_t i = 1; i < channels.size(); i++)
+    for (size_t i = 1; i < std::min<size_t>(channels.size(), 3); i++) // opacity is no colour
         combine(channels[0], channels[i], channels[0]);
     return channels[0];
 }
@@ -34,12 +32,17 @@ cv::Mat CombineChannels(const cv::Mat &picture, Combine combine)
 
 cv::Mat ToGray(const cv::Mat &picture)
 {
-    return ConvertToGray(picture, cv::COLOR_BGR2GRAY);
+    return picture.channels() == 1 ? picture : Convert(picture, cv::COLOR_BGR2GRAY);
 }
 
 cv::Mat ToGrayBlueHeavy(const cv::Mat &picture)
 {
-    return ConvertToGray(picture, cv::COLOR_RGB2GRAY);
+    return picture.channels() == 1 ? picture : Convert(picture, cv::COLOR_RGB2GRAY);
+}
+
+cv::Mat WithoutOpacity(const cv::Mat &picture)
+{
+    return picture.channels() == 4 ? Convert(picture, cv::COLOR_BGRA2BGR) : picture;
 }
 
 cv::Mat DarkestChannel(const cv::Mat &picture)
@@ -81,15 +84,6 @@ cv::Mat EstimateBackground(const cv::Mat &gray, const BackgroundSettings &settin
     cv::Mat background;
     cv::resize(SmoothBackground(Shrink(gray, settings.scale), settings), background, gray.size());
     return background;
-}
-
-void AddGradientEnergy(const cv::Mat &gray, int kernelSize, cv::Mat &energy)
-{
-    cv::Mat slope;
-    for (const cv::Point order : {cv::Point(1, 0), cv::Point(0, 1)}) {
-        cv::Sobel(gray, slope, CV_32F, order.x, order.y, kernelSize);
-        energy += cv::abs(slope);
-    }
 }
 
 double EdgeThreshold(const cv::Mat &energy, double factor)

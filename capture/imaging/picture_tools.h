@@ -19,6 +19,9 @@ cv::Mat ToGray(const cv::Mat &picture);
 // checks were tuned with these weights. Shares gray pictures too.
 cv::Mat ToGrayBlueHeavy(const cv::Mat &picture);
 
+// Blue, green and red, or gray. Without an opacity channel it is the picture itself.
+cv::Mat WithoutOpacity(const cv::Mat &picture);
+
 // The darkest channel of each pixel: colours count as ink, only paper is bright.
 cv::Mat DarkestChannel(const cv::Mat &picture);
 // The brightest one: the value of the HSV colour model.
@@ -57,8 +60,6 @@ struct BackgroundSettings
 cv::Mat SmoothBackground(const cv::Mat &small, const BackgroundSettings &settings);
 cv::Mat EstimateBackground(const cv::Mat &gray, const BackgroundSettings &settings);
 
-// Adds the absolute horizontal and vertical slopes of a gray picture to a CV_32F one.
-void AddGradientEnergy(const cv::Mat &gray, int kernelSize, cv::Mat &energy);
 // Strong edges are those above mean + factor * sqrt(standard deviation).
 double EdgeThreshold(const cv::Mat &energy, double factor);
 

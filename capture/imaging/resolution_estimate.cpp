@@ -67,7 +67,8 @@ cv::Point_<float> GetCenter(std::vector<cv::Point_<float>> points)
 bool CImageProcess::EstimateImageDPI(cv::Mat picture, float sideInCentimetres, float &resolution,
                                      cv::Mat *debugPicture)
 {
-    if (IsEmptyPicture(picture) || sideInCentimetres <= 0)
+    constexpr int window = 9; // half of what is looked at around a corner
+    if (std::min(picture.rows, picture.cols) < 2 * window + 5 || sideInCentimetres <= 0)
         return false;
     cv::Mat gray;
     cv::GaussianBlur(ToGray(picture), gray, {9, 9}, 0);
@@ -79,7 +80,7 @@ bool CImageProcess::EstimateImageDPI(cv::Mat picture, float sideInCentimetres, f
     }
     if (corners.size() < 4)
         return false;
-    cv::cornerSubPix(gray, corners, {9, 9}, {-1, -1},
+    cv::cornerSubPix(gray, corners, {window, window}, {-1, -1},
                      {cv::TermCriteria::COUNT | cv::TermCriteria::EPS, 40, 0.001});
     for (size_t i = 0; i < corners.size(); i++)
         std::cout << " -- Refined Corner [" << i << "]  (" << corners[i].x << "," << corners[i].y

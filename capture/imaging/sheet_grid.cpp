@@ -23,7 +23,6 @@ constexpr double leastSeenOfSide = 0.25;
 // The grain of a desk offers many a rectangle beside a sheet: other sheets must be clearer.
 constexpr double leastSeenOfClearSide = 0.6;
 constexpr double leastContrast = 18;
-constexpr double faintest = 9;       // gray levels between the surfaces of a sheet and its desk
 constexpr double longestTail = 0.15; // of a side's length, by what its edge goes on for
 
 // The part of a stretch that lies in the picture, from its lower end.
@@ -37,11 +36,11 @@ void KeepInside(const StraightLine &line, double &from, double &to)
 
 // Whether a stretch of the line is the edge of a thing, not a streak in the desk's grain: the
 // colours on either side differ.
-bool IsClearEdge(const StraightLine &line, double from, double to, double contrast)
+bool IsClearEdge(const StraightLine &line, double from, double to)
 {
     KeepInside(line, from, to);
     return line.EdgeBetween(from, to) >= leastSeenOfClearSide * (to - from) &&
-           cv::norm(line.StepBetween(from, to), cv::NORM_INF) >= contrast;
+           cv::norm(line.StepBetween(from, to), cv::NORM_INF) >= leastContrast;
 }
 
 std::vector<cv::Point2f> OutlineOf(const Sheet &sheet)
@@ -122,50 +121,11 @@ const SheetGrid::Side &SheetGrid::Parallels::SideOf(size_t line, size_t from, si
     return sides[(line * count + from) * count + to];
 }
 
-std::vector<size_t> SheetGrid::Parallels::LinesBeyond(size_t side, size_t opposite,
-                                                      const Parallels &others,
-                                                      size_t crossing) const
-{
-    constexpr double widestFrame = 0.1; // of the sheet
-    const std::vector<double> &at = others.crossings[crossing];
-    std::vector<size_t> beyond;
-    for (size_t i = 0; i + outside.size() < lines.size(); i++) {
-        const double share = (at[i] - at[side]) / (at[side] - at[opposite]);
-        if (share > 0.008 && share < widestFrame)
-            beyond.push_back(i);
-    }
-    return beyond;
-}
-
-bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to, double contrast) const
+bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to) const
 {
     const Side &side = SideOf(line, from, to);
     return side.beyond < longestTail * side.length &&
-           IsClearEdge(*lines[line], crossings[line][from], crossings[line][to], contrast);
-}
-
-bool SheetGrid::Parallels::IsStep(size_t line, size_t from, size_t to) const
-{
-    double start = crossings[line][from], end = crossings[line][to];
-    KeepInside(*lines[line], start, end);
-    return cv::norm(lines[line]->StepBetween(start, end), cv::NORM_INF) >= faintest;
-}
-
-// The same colours on either side all along: a sheet's edge that goes on in the grain isn't.
-bool SheetGrid::Parallels::IsClearAllAlong(size_t line, size_t from, size_t to) const
-{
-    constexpr int parts = 4;
-    double start = crossings[line][from], end = crossings[line][to];
-    KeepInside(*lines[line], start, end);
-    const cv::Vec3f step = lines[line]->StepBetween(start, end);
-    for (int i = 0; i < parts; i++) {
-        const double a = start + (end - start) * i / parts;
-        const double b = start + (end - start) * (i + 1) / parts;
-        if (!IsClearEdge(*lines[line], a, b, leastContrast) ||
-            lines[line]->StepBetween(a, b).dot(step) <= 0)
-            return false;
-    }
-    return true;
+           IsClearEdge(*lines[line], crossings[line][from], crossings[line][to]);
 }
 
 SheetGrid::SheetGrid(const std::vector<StraightLine> &lines, double direction, cv::Size picture)
@@ -177,85 +137,44 @@ SheetGrid::SheetGrid(const std::vector<StraightLine> &lines, double direction, c
     m_along.JudgeSides();
 }
 
-void SheetGrid::ForEachWhole(const std::function<void(const Four &)> &judge) const
+template <typename Judge>
+void SheetGrid::ForEach(const Judge &judge) const
 {
-    const size_t across = m_across.lines.size() - m_across.outside.size();
-    const size_t along = m_along.lines.size() - m_along.outside.size();
-    for (size_t a = 0; a < across; a++)
-        for (size_t b = a + 1; b < across; b++)
-            for (size_t c = 0; c < along; c++)
-                for (size_t d = c + 1; d < along; d++)
-                    judge({a, b, c, d});
+    for (size_t a = 0; a < m_across.lines.size(); a++)
+        for (size_t b = a + 1; b < m_across.lines.size(); b++)
+            for (size_t c = 0; c < m_along.lines.size(); c++)
+                for (size_t d = c + 1; d < m_along.lines.size(); d++)
+                    judge(Four{a, b, c, d});
 }
 
-void SheetGrid::FindWhole(const std::vector<Sheet> &known, SheetCandidate &best) const
+// The map tells the sheet from what is printed on it, the edges tell exactly where it ends.
+void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const
 {
-    Four sides{};
-    bool isBetter = false;
-    ForEachWhole([&](const Four &four) {
-        const double score = ScoreOf(four);
-        if (score > best.score && HasOwnSurface(four) &&
-            (known.empty() || LiesBeside(known, four))) {
-            best.score = score;
-            sides = four;
-            isBetter = true;
-        }
+    constexpr double leastAgreement = 0.6, sharpness = 2;
+    ForEach([&](const Four &four) {
+        const double edges = ScoreOf(four);
+        if (edges <= best.score) // the map can only lower it
+            return;
+        const Sheet sheet = SheetBetween(four);
+        if (map.Agreement(sheet.corners) < leastAgreement)
+            return;
+        const double score = edges * std::exp(sharpness * (map.Enclosed(sheet.corners) - 1));
+        if (score > best.score)
+            best = {score, sheet};
     });
-    if (isBetter) {
-        sides = WithFrame(sides);
-        best = {best.score, IsClear(sides, leastContrast), SheetBetween(sides)};
-    }
 }
 
-// A dark frame that is printed along a sheet's edges stands out from the paper more than from the
-// desk: its outer edge is the sheet's.
-SheetGrid::Four SheetGrid::WithFrame(const Four &inner) const
+void SheetGrid::FindBeside(const std::vector<Sheet> &known, SheetCandidate &best) const
 {
-    const auto [a, b, c, d] = inner;
-    for (const size_t i : m_across.LinesBeyond(a, b, m_along, c))
-        for (const size_t j : m_across.LinesBeyond(b, a, m_along, c))
-            for (const size_t k : m_along.LinesBeyond(c, d, m_across, a))
-                for (const size_t l : m_along.LinesBeyond(d, c, m_across, a)) {
-                    const Four outer{std::min(i, j), std::max(i, j), std::min(k, l),
-                                     std::max(k, l)};
-                    if (IsClear(outer, faintest))
-                        return outer;
-                }
-    return inner;
-}
-
-void SheetGrid::FindCutOff(SheetCandidate &best) const
-{
-    // What is clear all around ends there, even if the grain of the desk leads on to the border.
-    const SheetCandidate whole = best;
-    const auto endsBefore = [&whole](const Sheet &sheet) {
-        constexpr double near = 6; // pixels
-        int shared = 0;
-        for (const cv::Point2f &a : sheet.corners)
-            for (const cv::Point2f &b : whole.sheet.corners)
-                shared += cv::norm(a - b) < near;
-        return whole.isClear && shared > 1;
-    };
-    const auto findBest = [&](const Parallels &group, const Parallels &others, bool isAcross) {
-        const size_t inside = group.lines.size() - group.outside.size();
-        const size_t othersInside = others.lines.size() - others.outside.size();
-        for (size_t out = inside; out < group.lines.size(); out++)
-            for (size_t end = 0; end < inside; end++)
-                for (size_t c = 0; c < othersInside; c++)
-                    for (size_t d = c + 1; d < othersInside; d++) {
-                        const Four four = isAcross ? Four{end, out, c, d} : Four{c, d, end, out};
-                        const double score = ScoreOf(four);
-                        if (score > best.score && group.IsClearSide(end, c, d, leastContrast) &&
-                            others.IsClearSide(c, end, out, leastContrast) &&
-                            others.IsClearSide(d, end, out, leastContrast) &&
-                            (others.IsClearAllAlong(c, end, out) ||
-                             others.IsClearAllAlong(d, end, out)) &&
-                            !endsBefore(SheetBetween(four)))
-                            best = {score, true, SheetBetween(four)};
-                    }
-    };
-    findBest(m_across, m_along, true);
-    findBest(m_along, m_across, false);
+    ForEach([&](const Four &four) {
+        const double score = ScoreOf(four);
+        if (score <= best.score || !IsClear(four))
+            return;
+        const Sheet sheet = SheetBetween(four);
+        if (std::none_of(known.begin(), known.end(),
+                         [&](const Sheet &other) { return Overlap(sheet, other); }))
+            best = {score, sheet};
+    });
 }
 
 // Below 0 when the four lines are no outline at all.
@@ -279,74 +198,11 @@ double SheetGrid::ScoreOf(const Four &four) const
     return seen >= leastSeen * length ? score : -1;
 }
 
-void SheetGrid::FindClear(const std::function<bool(const Sheet &)> &isMeant,
-                          SheetCandidate &best) const
-{
-    ForEachWhole([&](const Four &four) {
-        const double score = ScoreOf(four);
-        if (score > best.score && IsClear(four, faintest) && isMeant(SheetBetween(four)))
-            best = {score, true, SheetBetween(four)};
-    });
-}
-
-void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const
-{
-    Four sides{};
-    bool isBetter = false;
-    for (size_t a = 0; a < m_across.lines.size(); a++)
-        for (size_t b = a + 1; b < m_across.lines.size(); b++)
-            for (size_t c = 0; c < m_along.lines.size(); c++)
-                for (size_t d = c + 1; d < m_along.lines.size(); d++) {
-                    const double score = MappedScoreOf({a, b, c, d}, map, best.score);
-                    if (score > best.score) {
-                        best.score = score;
-                        sides = {a, b, c, d};
-                        isBetter = true;
-                    }
-                }
-    if (isBetter)
-        best = {best.score, true, SheetBetween(sides)};
-}
-
-// The map tells the sheet from what is printed on it, the edges tell exactly where it ends.
-double SheetGrid::MappedScoreOf(const Four &four, const PageMap &map, double toBeat) const
-{
-    constexpr double leastAgreement = 0.5, sharpness = 4;
-    const auto [a, b, c, d] = four;
-    const double score = ScoreOf(four);
-    if (score <= 0)
-        return -1;
-    const double edges =
-        score / (m_across.SideOf(a, c, d).length + m_across.SideOf(b, c, d).length +
-                 m_along.SideOf(c, a, b).length + m_along.SideOf(d, a, b).length);
-    if (edges <= toBeat) // the map can only lower it
-        return -1;
-    const double agreement = map.Agreement(SheetBetween(four).corners);
-    return agreement < leastAgreement ? -1 : edges * std::exp(sharpness * (agreement - 1));
-}
-
-bool SheetGrid::IsClear(const Four &four, double contrast) const
+bool SheetGrid::IsClear(const Four &four) const
 {
     const auto [a, b, c, d] = four;
-    return m_across.IsClearSide(a, c, d, contrast) && m_across.IsClearSide(b, c, d, contrast) &&
-           m_along.IsClearSide(c, a, b, contrast) && m_along.IsClearSide(d, a, b, contrast);
-}
-
-// A printed box has the same paper inside and outside, a sheet has not.
-bool SheetGrid::HasOwnSurface(const Four &four) const
-{
-    const auto [a, b, c, d] = four;
-    return m_across.IsStep(a, c, d) + m_across.IsStep(b, c, d) + m_along.IsStep(c, a, b) +
-               m_along.IsStep(d, a, b) >=
-           3;
-}
-
-bool SheetGrid::LiesBeside(const std::vector<Sheet> &known, const Four &four) const
-{
-    const Sheet sheet = SheetBetween(four);
-    return IsClear(four, leastContrast) &&
-           std::none_of(known.begin(), known.end(),
-                        [&](const Sheet &other) { return Overlap(sheet, other); });
+    return m_across.IsClearSide(a, c, d) && m_across.IsClearSide(b, c, d) &&
+           m_along.IsClearSide(c, a, b) && m_along.IsClearSide(d, a, b);
 }
 
 Sheet SheetGrid::SheetBetween(const Four &four) const

@@ -1,14 +1,9 @@
 #include "capture/imaging/sheet_search.h"
 
-#include "capture/imaging/desk_colours.h"
-#include "capture/imaging/laid_on_mat.h"
 #include "capture/imaging/line_finder.h"
 #include "capture/imaging/mapped_overhangs.h"
 #include "capture/imaging/mapped_sheet.h"
 #include "capture/imaging/overhangs.h"
-#include "capture/imaging/picture_tools.h"
-#include "capture/imaging/sheet_end.h"
-#include "capture/imaging/sheet_extent.h"
 #include "capture/imaging/sheet_grid.h"
 #include "capture/imaging/steps.h"
 
@@ -24,44 +19,10 @@ constexpr size_t mostLines = 90;
 constexpr size_t mostDirections = 4;
 constexpr size_t mostSheets = 4;
 constexpr double skew = 7; // degrees, of sides that a camera sees aslant
-// By how much one sheet must agree better with the map to take another's place.
-constexpr double leastGain = 0.03;
 
 double TurnBetween(double a, double b, double period)
 {
     return std::abs(std::remainder(a - b, period));
-}
-
-// A sheet's edge ends whatever lies below it. What runs on across a line belongs to a pattern, and
-// so does the line there.
-void DropPatterns(std::vector<StraightLine> &lines)
-{
-    constexpr double leastTurn = 0.3; // sine of the angle between two lines
-    constexpr double reach = 15;      // pixels
-    constexpr double longerThanFingers = 130;
-    std::vector<std::vector<double>> crossings(lines.size());
-    for (size_t i = 0; i < lines.size(); i++)
-        for (const StraightLine &other : lines) {
-            if (other.Length() < longerThanFingers ||
-                std::abs(lines[i].Normal().cross(other.Normal())) < leastTurn)
-                continue;
-            const cv::Point2d at = lines[i].Cross(other);
-            if (other.RunsThrough(other.PositionOf(at)))
-                crossings[i].push_back(lines[i].PositionOf(at));
-        }
-    for (size_t i = 0; i < lines.size(); i++)
-        lines[i].DropEdge(crossings[i], reach);
-}
-
-// Boards, stripes and table cloths have edges from border to border. They could be those of a sheet
-// that runs out of the picture.
-bool IsDeskPatterned(const std::vector<StraightLine> &lines)
-{
-    constexpr int mostEndless = 6;
-    const auto isEndless = [](const StraightLine &line) {
-        return line.Length() > 0.6 * (line.Last() - line.First());
-    };
-    return std::count_if(lines.begin(), lines.end(), isEndless) > mostEndless;
 }
 
 // The directions in which most lines run, or run across.
@@ -90,75 +51,8 @@ std::vector<double> MainDirections(const std::vector<StraightLine> &lines)
     return found;
 }
 
-bool IsDesk(const cv::Mat &picture, const Sheet &sheet)
-{
-    cv::Mat region = cv::Mat::zeros(picture.size(), CV_8U);
-    FillContour(region, {sheet.corners.begin(), sheet.corners.end()}, 255);
-    return IsColouredAsDesk(picture, cv::Mat::zeros(picture.size(), CV_8U), region);
-}
-
-SheetCandidate ClearestSheet(const cv::Mat &picture, const std::vector<SheetGrid> &grids,
-                             bool isDeskPatterned)
-{
-    SheetCandidate whole;
-    for (const SheetGrid &grid : grids)
-        grid.FindWhole({}, whole);
-    SheetCandidate best = whole;
-    for (const SheetGrid &grid : grids)
-        grid.FindCutOff(best);
-    const bool isDesk = best.score > whole.score && isDeskPatterned && IsDesk(picture, best.sheet);
-    return isDesk ? whole : best;
-}
-
-// The clearest outline may be that of a picture on the sheet, or of a mat below it. The map tells
-// when another one fits much better, or when there is nothing but print.
-void ChooseMapped(const std::vector<SheetGrid> &grids, const PageMap &map, SheetCandidate &best)
-{
-    constexpr double muchBetter = 0.3, leastAlone = 0.75;
-    constexpr double betterThanAll = 0.1; // than the whole picture, which a page may fill
-    constexpr double leastAgreement = 0.3;
-    SheetCandidate mapped;
-    for (const SheetGrid &grid : grids)
-        grid.FindMapped(map, mapped);
-    const auto agreement = [&map](const SheetCandidate &candidate) {
-        return candidate.score > 0 ? map.Agreement(candidate.sheet.corners) : 0;
-    };
-    // Of a dark or an empty sheet the map may only tell the print.
-    const auto isPlainlySeen = [&map](const SheetCandidate &candidate) {
-        constexpr double nearlyAll = 0.9;
-        return candidate.isClear && map.Enclosed(candidate.sheet.corners) > nearlyAll;
-    };
-    const double needed = best.score > 0 ? agreement(best) + muchBetter : leastAlone;
-    if (agreement(mapped) > std::max(needed, map.Share() + betterThanAll))
-        best = mapped;
-    else if (agreement(best) < std::max(leastAgreement, map.Share()) && !isPlainlySeen(best))
-        best = {};
-}
-
-// By how much another outline must fit the map better. One that is clear all around is seldom
-// wrong.
-double NeededGain(const SheetCandidate &candidate, cv::Size picture)
-{
-    const cv::Rect2f frame({}, cv::Size2f(picture));
-    const std::array<cv::Point2f, 4> &corners = candidate.sheet.corners;
-    const bool isInside =
-        std::all_of(corners.begin(), corners.end(),
-                    [&frame](const cv::Point2f &corner) { return frame.contains(corner); });
-    return candidate.isClear && isInside ? 0.3 : 0.1;
-}
-
-// Whether a sheet ends at a band or a picture that is printed up to its edge: another outline holds
-// more of what belongs to it, and nothing else.
-bool LeavesOut(const PageMap &map, const Sheet &sheet, const Sheet &other)
-{
-    constexpr double certain = 0.93;
-    const double agreement = map.Agreement(other.corners);
-    return agreement > certain && agreement > map.Agreement(sheet.corners) + leastGain &&
-           map.Enclosed(other.corners) > map.Enclosed(sheet.corners) + leastGain;
-}
-
-// Moves the corners to where the edges between them cross.
-void Refine(Sheet &sheet, const LineFinder &finder)
+// With the corners where the edges between them cross.
+Sheet Refined(Sheet sheet, const LineFinder &finder)
 {
     std::vector<StraightLine> sides;
     for (size_t i = 0; i < 4; i++) {
@@ -169,6 +63,7 @@ void Refine(Sheet &sheet, const LineFinder &finder)
     }
     for (size_t i = 0; i < 4; i++)
         sheet.corners[i] = sides[(i + 3) % 4].Cross(sides[i]);
+    return sheet;
 }
 
 cv::Mat WithoutWriting(const cv::Mat &picture)
@@ -183,43 +78,64 @@ cv::Mat WithoutWriting(const cv::Mat &picture)
     return clean;
 }
 
-// The sheet that was chosen, if any, and then those that lie beside it.
-std::vector<Sheet> WithOthers(const std::vector<SheetGrid> &grids, SheetCandidate best)
+// By how much an outline must agree better with the map to take another's place.
+constexpr double leastGain = 0.015;
+
+// The outline with the clearest edges may be that of a mat below the sheet, or end at a band that
+// is printed along its edge. Then one that is fitted to the map agrees much better with that, or
+// holds more of the sheet and nothing else.
+bool IsBetter(const Sheet &fitted, const Sheet &clearest, const PageMap &map)
 {
-    std::vector<Sheet> sheets;
-    while (best.score > 0) {
-        sheets.push_back(best.sheet);
-        best = {};
-        if (sheets.size() < mostSheets)
-            for (const SheetGrid &grid : grids)
-                grid.FindWhole(sheets, best);
+    constexpr double muchBetter = 0.2, nearlyExact = 0.93;
+    const double agreement = map.Agreement(fitted.corners);
+    const double gain = agreement - map.Agreement(clearest.corners);
+    const double more = map.Enclosed(fitted.corners) - map.Enclosed(clearest.corners);
+    return gain > muchBetter || (agreement > nearlyExact && gain > leastGain && more > leastGain);
+}
+
+// The sheet that the map tells, its sides on the edges beside it.
+std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGrid> &grids,
+                               const LineFinder &finder, const PageMap &map)
+{
+    SheetCandidate clearest;
+    for (const SheetGrid &grid : grids)
+        grid.FindMapped(map, clearest);
+    std::optional<Sheet> sheet;
+    if (clearest.score > 0)
+        sheet = Refined(clearest.sheet, finder);
+    const double toBeat = sheet ? map.Agreement(sheet->corners) : 0;
+    const std::optional<Sheet> fitted = FindMappedSheet(picture, map, toBeat + leastGain);
+    if (fitted && (!sheet || IsBetter(*fitted, *sheet, map)))
+        sheet = fitted;
+    return sheet;
+}
+
+// Adds what lies beside the known sheets, the clearest first.
+std::vector<Sheet> WithOthers(std::vector<Sheet> sheets, const std::vector<SheetGrid> &grids,
+                              const LineFinder &finder)
+{
+    while (sheets.size() < mostSheets) {
+        SheetCandidate other;
+        for (const SheetGrid &grid : grids)
+            grid.FindBeside(sheets, other);
+        if (other.score <= 0)
+            break;
+        sheets.push_back(Refined(other.sheet, finder));
     }
     return sheets;
 }
 
-// What was found may be the mat below the sheet.
-void TakeOffMat(const std::vector<SheetGrid> &grids, const LineFinder &finder, cv::Size picture,
-                const PageMap &map, Sheet &sheet)
+double Agreement(const std::vector<Sheet> &sheets, const PageMap &map)
 {
-    SheetCandidate laidOn;
-    for (const SheetGrid &grid : grids)
-        grid.FindClear([&](const Sheet &other) { return LiesOnMat(other, sheet, picture, map); },
-                       laidOn);
-    if (laidOn.score <= 0)
-        return;
-    sheet = laidOn.sheet;
-    Refine(sheet, finder);
+    std::vector<PageMap::Corners> outlines;
+    for (const Sheet &sheet : sheets)
+        outlines.push_back(sheet.corners);
+    return map.Agreement(outlines);
 }
 
-// Adds what the sheet's clearest edges leave out: printed frames and bands, and papers over it.
-void Complete(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
+// What hangs out over the desk belongs to the sheet.
+void AddOverhangs(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
 {
-    constexpr double roughness = 0.1; // of the map
-    Sheet extended = sheet;
-    ExtendBeyondPrint(picture, extended);
-    if (map.Agreement(extended.corners) > map.Agreement(sheet.corners) - roughness)
-        sheet = extended;
-    ExtendToMap(picture, map, sheet);
     const Overhangs overhangs = FindOverhangs(picture, sheet, map);
     sheet.overhangs = overhangs.papers;
     const std::vector<cv::Point2f> mapped =
@@ -229,32 +145,27 @@ void Complete(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
 
 } // namespace
 
-std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map)
+std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map, SideBySide sheetsThere)
 {
     const cv::Mat clean = WithoutWriting(picture);
     const LineFinder finder(clean);
-    std::vector<StraightLine> lines = finder.Find(mostLines);
-    DropPatterns(lines);
+    const std::vector<StraightLine> lines = finder.Find(mostLines);
     std::vector<SheetGrid> grids;
     for (const double direction : MainDirections(lines))
         grids.emplace_back(lines, direction, picture.size());
 
-    SheetCandidate best = ClearestSheet(clean, grids, IsDeskPatterned(lines));
-    ChooseMapped(grids, map, best);
-    std::vector<Sheet> sheets = WithOthers(grids, best);
-    for (Sheet &sheet : sheets) {
-        EndBeforeBorder(clean, sheet);
-        Refine(sheet, finder);
+    std::vector<Sheet> sheets;
+    if (const std::optional<Sheet> meant = FindMeant(clean, grids, finder, map))
+        sheets.push_back(*meant);
+    if (sheetsThere == SideBySide::AreSeveral || sheets.empty()) {
+        constexpr double leastAgreement = 0.6;
+        const std::vector<Sheet> apart = WithOthers({}, grids, finder);
+        if (Agreement(apart, map) > std::max(leastAgreement, Agreement(sheets, map)))
+            sheets = apart;
     }
-    const double agreement = sheets.empty() ? 0 : map.Agreement(sheets.front().corners);
-    if (const std::optional<Sheet> mapped = FindMappedSheet(clean, map, agreement + leastGain))
-        if (sheets.empty() ||
-            map.Agreement(mapped->corners) > agreement + NeededGain(best, picture.size()) ||
-            LeavesOut(map, sheets.front(), *mapped))
-            sheets = {*mapped};
-    if (!sheets.empty()) {
-        TakeOffMat(grids, finder, picture.size(), map, sheets.front());
-        Complete(clean, map, sheets.front());
-    }
+    if (sheets.empty())
+        return {};
+    sheets = WithOthers(sheets, grids, finder);
+    AddOverhangs(clean, map, sheets.front());
     return sheets;
 }

@@ -14,7 +14,14 @@ struct Sheet
     std::vector<cv::Point2f> overhangs; // outlines of papers that lie over its edge
 };
 
-// Finds what lies on a desk by looking for four straight edges that end where they meet: what is
-// printed on a sheet, a lamp's shadow or the pattern of a table cloth has no such outline. The
-// picture (blue, green and red) should be small; the clearest sheet comes first.
-std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map);
+// Sheets side by side may look like a single one to the map.
+enum class SideBySide
+{
+    AreOne,
+    AreSeveral
+};
+
+// Finds what lies on a desk: the map tells roughly where the sheet is that is meant, whatever is
+// printed on it or lies about, and straight edges nearby tell exactly where it ends. That one comes
+// first, then the clearest of those beside it. The picture (blue, green and red) should be small.
+std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map, SideBySide sheets);

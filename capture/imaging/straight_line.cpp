@@ -45,36 +45,6 @@ cv::Vec3f StraightLine::StepBetween(double from, double to) const
     return (m_step[end] - m_step[start]) / static_cast<float>(end - start);
 }
 
-bool StraightLine::RunsThrough(double position) const
-{
-    constexpr double corner = 4, reach = 14; // pixels
-    constexpr double leastEdge = 0.7 * (reach - corner);
-    return EdgeBetween(position - reach, position - corner) >= leastEdge &&
-           EdgeBetween(position + corner, position + reach) >= leastEdge;
-}
-
-void StraightLine::DropEdge(const std::vector<double> &around, double reach)
-{
-    if (around.empty())
-        return;
-    std::vector<bool> isDropped(m_edge.size());
-    for (const double position : around) {
-        const double from = std::max(position - reach - m_first, 0.0);
-        const double to = std::min(position + reach - m_first, static_cast<double>(m_edge.size()));
-        for (double i = from; i < to; i++)
-            isDropped[static_cast<size_t>(i)] = true;
-    }
-    for (std::vector<float> *sums : {&m_edge, &m_strength}) {
-        float before = 0, sum = 0;
-        for (size_t i = 0; i < sums->size(); i++) {
-            const float own = (*sums)[i] - before;
-            before = (*sums)[i];
-            (*sums)[i] = sum += isDropped[i] ? 0 : own;
-        }
-    }
-    FollowOn();
-}
-
 // How far the edge goes on from every position, to either side: gaps count against it.
 void StraightLine::FollowOn()
 {

@@ -34,10 +34,6 @@ public:
     }
     // How far the edge goes on beyond a position, up to where it ends.
     double EdgeBeyond(double position, bool ahead) const;
-    // Whether there is edge on both sides of a position.
-    bool RunsThrough(double position) const;
-    // Forgets the edge around positions.
-    void DropEdge(const std::vector<double> &around, double reach);
     // How much brighter the side that the normal points to is, by channel.
     cv::Vec3f StepBetween(double from, double to) const;
 

@@ -78,7 +78,8 @@ TEST(Binarization, KeepsDarkBandsAndBoxesWhole)
     EXPECT_EQ(cv::countNonZero(binary(cv::Rect(0, 900, 1200, 700)) == 0), 0);
 }
 
-// Highlighted words, with a red line through them, and a stamp's pale thin lines.
+// Highlighted words, with a red line through them, a stamp's pale thin lines, and a stroke where
+// nothing is written.
 TEST(Binarization, TakesHighlightersForPaper)
 {
     cv::Mat page(900, 1200, CV_8UC3, cv::Scalar::all(250)), marked;
@@ -88,9 +89,10 @@ TEST(Binarization, TakesHighlightersForPaper)
     cv::line(page, {150, 140}, {500, 145}, {50, 40, 210}, 4);
     cv::circle(page, {900, 450}, 120, {225, 160, 140}, 8);
     marked = page.clone();
-    const cv::Scalar inks[] = {{80, 248, 248}, {144, 248, 144}, {190, 130, 250}, {80, 160, 250}};
-    for (int i = 0; i < 4; i++) {
-        cv::Mat strip = marked(cv::Rect(80, 110 + 150 * i, 600, 50));
+    const cv::Scalar inks[] = {
+        {80, 248, 248}, {144, 248, 144}, {190, 130, 250}, {80, 160, 250}, {190, 130, 250}};
+    for (int i = 0; i < 5; i++) {
+        cv::Mat strip = marked(cv::Rect(80, 110 + 150 * i + (i == 4 ? 80 : 0), 600, 50));
         cv::multiply(strip, inks[i], strip, 1.0 / 255);
     }
     const auto ink = [](const cv::Mat &picture) -> cv::Mat {

@@ -126,6 +126,21 @@ TEST(PageScenes, CardsAreFoundOnDarkAndLightDesks)
     EXPECT_GE(Overlaps::Least(overlaps.rectangle), 0.95);
 }
 
+// Nothing can be cut out of such a photograph, but the automatic capture has to take it.
+TEST(PageScenes, APageThatFillsTheFrameIsSeen)
+{
+    const cv::Mat print = PrintPage({}).picture;
+    for (const cv::Size &frame : {cv::Size(2592, 1944), cv::Size(1920, 1080), cv::Size(640, 480)}) {
+        View view;
+        view.frame = frame;
+        view.filling = 2;
+        cv::Mat seen;
+        cv::resize(TakePhotograph(print, view).picture, seen, {}, 0.2, 0.2);
+        EXPECT_TRUE(CDetectObject().IsObjectInImage(seen, 0.04, factor, medianSize, kernelSize))
+            << frame;
+    }
+}
+
 TEST(PageScenes, NothingLiesOnAnEmptyDesk)
 {
     for (int deskTone : {30, 90, 150, 220}) {
@@ -271,15 +286,48 @@ TEST(PageScenes, GrayPhotographsAreCutAlike)
     EXPECT_GT(OverlapRatio(PerspectiveCorners(gray, page), CornersOf(page)), 0.97);
 }
 
-TEST(PageScenes, TheSmallestPicturesHoldNoPage)
+// The automatic capture looks at a fifth of each frame's width and height, also of the smallest.
+TEST(PageScenes, PagesAreFoundInTheSmallestPictures)
 {
-    for (const cv::Size &size : {cv::Size(160, 120), cv::Size(320, 240)}) {
-        cv::Mat picture(size, CV_8UC3, cv::Scalar::all(60));
-        picture(cv::Rect(size.width / 4, size.height / 4, size.width / 2, size.height / 2))
-            .setTo(cv::Scalar::all(230));
+    for (const cv::Size &frame : {cv::Size(640, 480), cv::Size(1920, 1080)}) {
+        View view;
+        view.frame = frame;
+        view.turn = 5;
+        cv::Mat page, desk;
+        cv::resize(TakePhotograph(PrintPage({}).picture, view).picture, page, {}, 0.2, 0.2);
+        cv::resize(PhotographEmptyDesk(view), desk, {}, 0.2, 0.2);
+        EXPECT_TRUE(CDetectObject().IsObjectInImage(page, 0.04, 8.0, 9, 3)) << frame;
+        EXPECT_FALSE(CDetectObject().IsObjectInImage(desk, 0.04, 8.0, 9, 3)) << frame;
+    }
+}
+
+TEST(PageScenes, TwoSheetsSideBySideAreOnePicture)
+{
+    for (const cv::Mat &print : {PrintPage({}).picture, PrintCard(3).picture}) {
+        View view;
+        view.frame = {2592, 1944};
+        view.deskTone = 60;
+        const cv::Size2f size =
+            cv::Size2f(print.size()) * (800.0f / static_cast<float>(print.cols));
+        cv::Mat scene = MakeDesk(view);
+        std::vector<std::vector<cv::Point2f>> sheets;
+        for (const cv::RotatedRect &place :
+             {cv::RotatedRect({696, 1012}, size, 0), cv::RotatedRect({1896, 932}, size, 2)}) {
+            std::vector<cv::Point2f> corners;
+            for (const cv::Point &corner : GetRotatedRectCorners(place))
+                corners.emplace_back(corner);
+            LaySheet(scene, print, corners, 0);
+            sheets.push_back(corners);
+        }
+        Expose(scene, view);
+        const cv::Mat photograph = CompressAndDecode(scene, view.jpegQuality);
         cv::RotatedRect page;
-        EXPECT_FALSE(FindPage(picture, page)) << size;
-        cv::randu(picture, 0, 255);
-        EXPECT_FALSE(FindPage(picture, page)) << size;
+        ASSERT_TRUE(FindPage(photograph, page));
+        for (const auto &cut : {CornersOf(page), PerspectiveCorners(photograph, page)})
+            for (const std::vector<cv::Point2f> &sheet : sheets) {
+                std::vector<cv::Point2f> kept;
+                EXPECT_GT(cv::intersectConvexConvex(sheet, cut, kept),
+                          0.98 * cv::contourArea(sheet));
+            }
     }
 }
