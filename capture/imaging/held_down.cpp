@@ -8,9 +8,6 @@
 namespace pagecam
 {
 
-namespace
-{
-
 // In any light, skin reflects red a little more than green, and green a little more than blue.
 cv::Mat FindSkin(const cv::Mat &picture)
 {
@@ -32,8 +29,6 @@ cv::Mat FindSkin(const cv::Mat &picture)
     cv::morphologyEx(skin, skin, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
     return skin;
 }
-
-} // namespace
 
 cv::Mat FindHands(const cv::Mat &small, const cv::Mat &mapped)
 {

@@ -49,6 +49,17 @@ cv::Mat KnownPart(cv::Size picture, const Sheet &sheet)
     return known;
 }
 
+// A paper and a streak in the desk's grain together may have passed for an arm.
+cv::Mat WithoutPapers(const cv::Mat &arms, const cv::Mat &picture, const cv::Mat &surePapers,
+                      double cell)
+{
+    if (cv::countNonZero(arms & surePapers) == 0)
+        return arms;
+    cv::Mat papers;
+    cv::dilate(arms & surePapers & ~pagecam::FindSkin(picture), papers, Square(3 * cell));
+    return arms & ~papers;
+}
+
 } // namespace
 
 std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet &sheet,
@@ -63,7 +74,7 @@ std::vector<cv::Point2f> FindMappedOverhangs(const cv::Mat &picture, const Sheet
     const cv::Mat overEdge = map.OverEdge(picture.size());
     // Of some papers the map only tells the end, and takes the rest for the sheet.
     cv::Mat either = map.AnyPaper(picture.size());
-    either.setTo(0, arms);
+    either.setTo(0, WithoutPapers(arms, picture, overEdge > surelyPaper, cell));
     cv::Mat beyond = (either > certain) & ~nearSheet;
     if (cv::countNonZero(beyond) < smallest)
         return {};

@@ -3,6 +3,7 @@
 #include "capture/imaging/page_map.h"
 #include "capture/imaging/photographed_sheets.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/written_share.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -47,7 +48,7 @@ std::vector<cv::RotatedRect> FindPages(const cv::Mat &source, float scale, float
         if (IsLikePage(page, source.size(), minAreaRatio))
             pages.push_back(page);
     }
-    if (ArePrinted(pages, map))
+    if (!pages.empty() && (ArePrinted(pages, map) || AreAmongWriting(photograph, pages)))
         pages.clear();
     return pages;
 }

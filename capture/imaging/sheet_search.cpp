@@ -4,6 +4,8 @@
 #include "capture/imaging/mapped_overhangs.h"
 #include "capture/imaging/mapped_sheet.h"
 #include "capture/imaging/overhangs.h"
+#include "capture/imaging/picture_tools.h"
+#include "capture/imaging/printed_bands.h"
 #include "capture/imaging/sheet_grid.h"
 #include "capture/imaging/steps.h"
 
@@ -107,6 +109,8 @@ std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGr
     const std::optional<Sheet> fitted = FindMappedSheet(picture, map, toBeat + leastGain);
     if (fitted && (!sheet || IsBetter(*fitted, *sheet, map)))
         sheet = fitted;
+    if (sheet)
+        ExtendOverBands(picture, *sheet);
     return sheet;
 }
 
@@ -131,6 +135,18 @@ double Agreement(const std::vector<Sheet> &sheets, const PageMap &map)
     for (const Sheet &sheet : sheets)
         outlines.push_back(sheet.corners);
     return map.Agreement(outlines);
+}
+
+// The checks of a cloth have four clear sides too, but together they look like the rest of it.
+bool IsPartOfDesk(const cv::Mat &picture, const PageMap &map, const Sheet &sheet)
+{
+    constexpr double likely = 0.5, sameColour = 25; // the latter in gray levels
+    cv::Mat inside = cv::Mat::zeros(picture.size(), CV_8U);
+    FillContour(inside, {sheet.corners.begin(), sheet.corners.end()}, 255);
+    const cv::Mat likeliness = map.Likeliness(picture.size());
+    const cv::Mat desk = (likeliness < likely) & ~inside;
+    return cv::mean(likeliness, inside)[0] < likely &&
+           cv::norm(cv::mean(picture, inside) - cv::mean(picture, desk), cv::NORM_INF) < sameColour;
 }
 
 // What hangs out over the desk belongs to the sheet.
@@ -166,6 +182,8 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map, SideBy
     if (sheets.empty())
         return {};
     sheets = WithOthers(sheets, grids, finder);
+    const auto isDesk = [&](const Sheet &other) { return IsPartOfDesk(clean, map, other); };
+    sheets.erase(std::remove_if(sheets.begin() + 1, sheets.end(), isDesk), sheets.end());
     AddOverhangs(clean, map, sheets.front());
     return sheets;
 }

@@ -246,6 +246,24 @@ TEST(PageScenes, HardScenesComeOutWhole)
     }
 }
 
+// The map takes these pictures for cards that lie on a newspaper.
+TEST(PageScenes, APictureAmongWritingIsNoPage)
+{
+    for (const unsigned seed : {7006, 7021}) {
+        cv::RotatedRect page;
+        EXPECT_FALSE(FindPage(MakeScene("frame-filling", seed, PhotoBox()).picture, page)) << seed;
+    }
+}
+
+// Dark blue on dark gray wood, with the company's name in it.
+TEST(PageScenes, BandsAsDarkAsTheDeskBelongToTheSheet)
+{
+    const Scene scene = MakeScene("band", 7030, PhotoBox());
+    cv::RotatedRect page;
+    ASSERT_TRUE(FindPage(scene.picture, page));
+    EXPECT_GE(OverlapRatio(CornersOf(page), scene.sheets.front()), 0.96);
+}
+
 // Its dark part is nearer to the desk than to the paper, and its dots interrupt the edge.
 TEST(PageScenes, FrameAlongTheEdgesBelongsToTheSheet)
 {
