@@ -2,6 +2,7 @@
 
 #include "capture/imaging/book_gutter.h"
 #include "capture/imaging/page_map.h"
+#include "capture/imaging/picture_tools.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -20,6 +21,41 @@ cv::Point InSmall(cv::Point2d point, cv::Size size)
 {
     return {cvRound(point.x * size.width + size.width / 2.0),
             cvRound(point.y * size.width + size.height / 2.0)};
+}
+
+// The gray strip on either side of a page's upper (0) or lower (1) side, which is its middle row.
+cv::Mat StripAlong(const cv::Mat &photograph, const BookShape &shape, int page, int down)
+{
+    constexpr double from = 0.15, to = 0.95, reach = 0.025; // of the page
+    const cv::Size size(600, 48);
+    const cv::Point2d centre(photograph.cols / 2.0, photograph.rows / 2.0);
+    cv::Mat_<cv::Point2f> map(size);
+    for (int x = 0; x < size.width; x++) {
+        const double along = page * (from + (to - from) * x / size.width);
+        const cv::Point2d upper = shape.At(along, down - reach),
+                          way = (shape.At(along, down + reach) - upper) / size.height;
+        for (int y = 0; y < size.height; y++)
+            map(y, x) = centre + (upper + way * y) * photograph.cols;
+    }
+    cv::Mat strip;
+    cv::remap(photograph, strip, map, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    return ToGray(strip);
+}
+
+// The share of its columns with thin dark strokes near the middle, on the same ground all across.
+double ShareOfWriting(const cv::Mat &strip)
+{
+    constexpr double darker = 0.75, alike = 0.88;
+    constexpr int widestStroke = 9, darkestPaper = 50;
+    cv::Mat ground, alongRows, darkest, brightest, written;
+    cv::morphologyEx(strip, ground, cv::MORPH_CLOSE,
+                     cv::Mat::ones(widestStroke, widestStroke, CV_8U));
+    cv::morphologyEx(strip, alongRows, cv::MORPH_CLOSE, cv::Mat::ones(1, widestStroke, CV_8U));
+    cv::reduce(ground, darkest, 0, cv::REDUCE_MIN);
+    cv::reduce(ground, brightest, 0, cv::REDUCE_MAX);
+    const cv::Mat strokes = strip < darker * alongRows;
+    cv::reduce(strokes.rowRange(strip.rows / 4, strip.rows * 3 / 4), written, 0, cv::REDUCE_MAX);
+    return cv::mean(written & (darkest > alike * brightest) & (darkest >= darkestPaper))[0] / 255;
 }
 
 } // namespace
@@ -78,6 +114,16 @@ bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
     cv::Mat turned;
     cv::transpose(grid.Flatten(photograph, {0, grid.Size().width}), turned);
     return FindGutter(turned, turned.cols / 2) < 0;
+}
+
+bool CutsWriting(const cv::Mat &photograph, const BookShape &shape)
+{
+    constexpr double mostWritten = 0.2; // a running head may stand close to the edge
+    for (const int page : {-1, 1})
+        for (const int down : {0, 1})
+            if (ShareOfWriting(StripAlong(photograph, shape, page, down)) > mostWritten)
+                return true;
+    return false;
 }
 
 bool AreStraight(const std::vector<RowStep> &rows)

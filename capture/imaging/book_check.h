@@ -21,6 +21,10 @@ bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape, double least
 // spread that lies on its side.
 bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape);
 
+// Whether the upper or the lower side of a page runs along a line of writing. On a white desk that
+// is clearer than the paper's edge.
+bool CutsWriting(const cv::Mat &photograph, const BookShape &shape);
+
 // Whether the rows of a flattened picture run straight, as far as rows can be seen.
 bool AreStraight(const std::vector<RowStep> &rows);
 

@@ -2,9 +2,9 @@
 
 #include "capture/imaging/binarization.h"
 #include "capture/imaging/book_bands.h"
+#include "capture/imaging/book_light.h"
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/dewarp_image.h"
-#include "capture/imaging/image_process.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/printed_pictures.h"
 
@@ -221,26 +221,6 @@ void KeepOnlySpots(cv::Mat &noise, const cv::Mat &evened, int pageEdge, float ra
     }
 }
 
-// A hand that holds the page touches words: only the hand goes.
-void KeepWords(cv::Mat &noise, cv::Mat &content, const cv::Mat &evened, const cv::Mat &letterEdges)
-{
-    constexpr int white = 235, near = 41, leastPaper = 255 / 3; // around a letter
-    constexpr int largestSpot = 48;                             // or strip of the desk
-    for (const Contour &contour : OuterContours(noise)) {
-        const cv::Rect box = cv::boundingRect(contour);
-        if (std::min(box.width, box.height) <= largestSpot)
-            continue;
-        cv::Mat letters, paper, hand = cv::Mat::zeros(box.size(), CV_8U);
-        cv::drawContours(hand, std::vector<Contour>{contour}, 0, 255, cv::FILLED, cv::LINE_8,
-                         cv::noArray(), 0, -box.tl());
-        cv::morphologyEx(letterEdges(box), letters, cv::MORPH_CLOSE, cv::Mat::ones(9, 9, CV_8U));
-        cv::blur(DarkestChannel(evened(box)) >= white, paper, {near, near});
-        letters &= hand & noise(box) & (paper >= leastPaper);
-        noise(box).setTo(0, letters);
-        content(box).setTo(255, letters);
-    }
-}
-
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
 cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
 {
@@ -249,6 +229,49 @@ cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
     cv::dilate(noise, halo, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
     cv::dilate(content, kept, cv::Mat::ones(5, 5, CV_8U));
     return noise | (halo & ~kept);
+}
+
+// A hand or a shadow touches words, and small print near the rim looks like spots. Letters are thin
+// strokes, much darker than the pale ground on both sides, that end before the border.
+struct Letter
+{
+    cv::Rect box;
+    cv::Mat onWhite;
+};
+
+std::vector<Letter> FindLetters(const cv::Mat &evened, const cv::Mat &within)
+{
+    constexpr double darker = 0.75;
+    constexpr int widestStroke = 11, pale = 128, smallest = 4;
+    constexpr int around = 4;                                   // for hairlines and dots
+    const int highest = evened.rows / 25, widest = 4 * highest; // letters may run together
+    const cv::Mat dark = DarkestChannel(evened);
+    cv::Mat ground;
+    cv::morphologyEx(dark, ground, cv::MORPH_CLOSE,
+                     cv::Mat::ones(widestStroke, widestStroke, CV_8U));
+    std::vector<Letter> letters;
+    for (const Contour &contour :
+         OuterContours(within & (dark < darker * ground) & (ground >= pale))) {
+        const cv::Rect box = cv::boundingRect(contour);
+        if (std::max(box.width, box.height) < smallest || box.height > highest ||
+            box.width > widest || TouchesBorder(box, dark.size()))
+            continue;
+        Letter letter;
+        letter.box = (box - cv::Point(around, around) + cv::Size(2 * around, 2 * around)) &
+                     cv::Rect({}, dark.size());
+        cv::divide(dark(letter.box), ground(letter.box), letter.onWhite, 255);
+        cv::cvtColor(letter.onWhite, letter.onWhite, cv::COLOR_GRAY2BGR);
+        letters.push_back(letter);
+    }
+    return letters;
+}
+
+void WhitenButLetters(cv::Mat &evened, const cv::Mat &noise)
+{
+    const std::vector<Letter> letters = FindLetters(evened, noise);
+    evened.setTo(cv::Scalar::all(255), noise);
+    for (const Letter &letter : letters)
+        letter.onWhite.copyTo(evened(letter.box), noise(letter.box));
 }
 
 // What the clean-up works on: the page between printed bands.
@@ -341,9 +364,9 @@ void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float, int)
 {
     if (IsEmptyPicture(picture))
         return;
-    cv::Mat photographed = picture.clone(), even, result(picture.size(), CV_8U);
+    cv::Mat result(picture.size(), CV_8U);
     // The rim of a shadow would come out as a line.
-    CImageProcess().GrayStretchEx(photographed, even, 200, 255, 90, ePageDocument);
+    const cv::Mat even = EvenlyLit(picture, pageEdge);
     for (const cv::Range &columns : PagesOf(picture, pageEdge)) {
         const cv::Mat page = picture.colRange(columns);
         cv::Mat target = result.colRange(columns);
@@ -363,18 +386,16 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
 {
     if (IsEmptyPicture(picture))
         return;
-    const cv::Mat original = picture.clone();
-    CImageProcess().GrayStretchEx(picture, picture, 200, 255, 90, ePageDocument);
+    const cv::Mat original = picture;
+    picture = EvenlyLit(original, pageEdge);
     cv::Mat content, noise; // the rim of a shadow is none
     DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
     KeepOnlySpots(noise, picture, pageEdge, ratio);
 
     noise |= DarkSides(picture, ratio);
-    const cv::Mat letterEdges = LetterEdges(picture);
-    KeepWords(noise, content, picture, letterEdges);
     // Letters keep the colours that they were photographed with.
-    original.copyTo(picture, content & letterEdges & ~SideBands(picture.size(), ratio));
-    picture.setTo(cv::Scalar::all(255), WithHalo(noise, content));
+    original.copyTo(picture, content & LetterEdges(picture) & ~SideBands(picture.size(), ratio));
+    WhitenButLetters(picture, WithHalo(noise, content));
 
     RestorePictures(original, picture, pageEdge);
 }

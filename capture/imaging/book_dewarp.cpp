@@ -50,7 +50,8 @@ double LeastAgreement(const FoundBook &book)
 // Two pages, or one sheet that is no half of a spread.
 bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
 {
-    if (!book.IsSupported() || !IsWholeBook(photograph, book.shape, LeastAgreement(book)))
+    if (!book.IsSupported() || !IsWholeBook(photograph, book.shape, LeastAgreement(book)) ||
+        CutsWriting(photograph, book.shape))
         return false;
     return IsWide(book.shape) || (!book.hasSpine && IsSingleSheet(photograph, book.shape));
 }

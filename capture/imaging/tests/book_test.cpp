@@ -1,3 +1,4 @@
+#include "capture/imaging/book_check.h"
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/printed_pictures.h"
 #include "testkit/pages/book_spread.h"
@@ -91,6 +92,22 @@ SpreadSettings Lying(std::uint64_t seed)
     settings.tilt = random.uniform(0.0, 0.03);
     settings.desk = random.uniform(30, 120);
     return settings;
+}
+
+int InkIn(const cv::Mat &picture)
+{
+    cv::Mat gray;
+    cv::cvtColor(picture, gray, cv::COLOR_BGR2GRAY);
+    return cv::countNonZero(gray < 170);
+}
+
+cv::Mat WithoutBackground(const cv::Mat &left, const cv::Mat &right)
+{
+    cv::Mat spread;
+    cv::hconcat(left, right, spread);
+    int spine = left.cols;
+    CDewarpImage().RemoveBackground(spread, spine, 0.1f, 20);
+    return spread;
 }
 
 } // namespace
@@ -385,4 +402,53 @@ TEST(BookTest, APaleSkyIsPutBackAndAShadowIsNot)
         RestoreBleachedPictures(page, cleaned, WithoutWriting(page), WithoutWriting(white));
         EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0);
     }
+}
+
+// Its even ground must not pass for the paper of both pages.
+TEST(BookTest, WritingBesideAGrayPhotographIsNotBleached)
+{
+    cv::Mat print(1400, 1000, CV_8UC3, cv::Scalar(205, 222, 228));
+    for (int y = 80; y < 1340; y += 28)
+        cv::putText(print,
+                    "the paper lies under the light of the camera all day and the words stay",
+                    {60, y}, cv::FONT_HERSHEY_COMPLEX, 0.66, cv::Scalar::all(90), 1, cv::LINE_AA);
+    cv::GaussianBlur(print, print, {}, 0.8);
+    cv::Mat photograph(print.size(), CV_8UC3, cv::Scalar(94, 103, 105)); // of coins
+    for (int y = 250; y < photograph.rows; y += 330)
+        for (int x = 80; x < photograph.cols; x += 260)
+            cv::circle(photograph, {x, y}, 95, cv::Scalar(150, 165, 170), cv::FILLED);
+    const cv::Mat cleaned = WithoutBackground(photograph, print);
+    EXPECT_GT(InkIn(cleaned.colRange(print.cols, cleaned.cols)), InkIn(print) / 2);
+}
+
+TEST(BookTest, AThumbGoesAndTheWordsBesideItStay)
+{
+    const cv::Mat print = Print(1, false);
+    cv::Mat shade(print.size(), CV_8UC3, cv::Scalar::all(255)), held;
+    const cv::Point thumb(30, 1000);
+    cv::ellipse(shade, thumb, {125, 85}, 0, 0, 360, cv::Scalar::all(180), cv::FILLED);
+    cv::GaussianBlur(shade, shade, {}, 10);
+    cv::multiply(print, shade, held, 1 / 255.0);
+    cv::ellipse(held, thumb, {98, 55}, 0, 0, 360, cv::Scalar(60, 85, 125), cv::FILLED);
+    const cv::Mat cleaned = WithoutBackground(held, print);
+    const cv::Rect words(130, 940, 100, 120);
+    EXPECT_GT(InkIn(cleaned(words)), 0.9 * InkIn(WithoutBackground(print, print)(words)));
+    EXPECT_EQ(InkIn(cleaned(cv::Rect(0, 940, 110, 120))), 0);
+}
+
+// On a white desk the first line of writing is clearer than the edge of the paper.
+TEST(BookTest, AnOutlineAlongALineOfWritingIsRefused)
+{
+    using pagecam::BookShape;
+    cv::Mat photo(1500, 2000, CV_8UC3, cv::Scalar::all(225));
+    for (int y = 257; y < 1200; y += 30)
+        for (const int x : {300, 1050})
+            cv::putText(photo, "the paper lies under the light of the camera all day", {x, y},
+                        cv::FONT_HERSHEY_COMPLEX, 0.7, cv::Scalar::all(40), 2, cv::LINE_AA);
+    BookShape shape;
+    shape[BookShape::LeftWidth] = shape[BookShape::RightWidth] = 0.38;
+    shape[BookShape::HalfHeight] = 0.25;
+    EXPECT_TRUE(pagecam::CutsWriting(photo, shape));
+    shape[BookShape::HalfHeight] = 0.27;
+    EXPECT_FALSE(pagecam::CutsWriting(photo, shape));
 }
