@@ -114,7 +114,11 @@ ZXing::BarcodeFormats SafeLinearCodes()
 // (version 1.4.0). So it is asked for one, which is erased before the next question.
 void ReadLinearCodes(cv::Mat gray, std::vector<Code> &codes)
 {
-    const auto hints = ThoroughSearch(SafeLinearCodes());
+    auto hints = ThoroughSearch(SafeLinearCodes());
+    // Two rows may agree on a wrong number. A code that was cut out has few to spare.
+    constexpr int smallestPage = 300, agreeingRows = 4;
+    if (std::min(gray.cols, gray.rows) >= smallestPage)
+        hints.setMinLineCount(agreeingRows);
     for (int i = 0; i < kMostLinearCodes; ++i) {
         const ZXing::Result result = ZXing::ReadBarcode(ViewOf(gray), hints);
         if (!result.isValid())

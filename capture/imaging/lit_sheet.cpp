@@ -17,16 +17,26 @@ bool CutsThroughLetters(const Rim &rim)
            static_cast<double>(rim.crossed) > crossed * static_cast<double>(rim.cells.size());
 }
 
+// Where a shadow covers most of a page, the commonest tint is the shadow's, and the paper in full
+// light has another.
+cv::Mat MayBePaper(const PageCells &page, const cv::Mat &isSureGround)
+{
+    constexpr double brighter = 1.2;
+    const double common = cv::mean(page.brightness, page.isPaperColour)[0];
+    return page.isPaperColour | (isSureGround & (page.brightness > brighter * common));
+}
+
 } // namespace
 
-int BrightnessInLight(const PageCells &page, const cv::Mat &sheet)
+int BrightnessInLight(const PageCells &page, const cv::Mat &sheet, double share)
 {
     std::vector<uchar> light;
     for (int y = 0; y < sheet.rows; y++)
         for (int x = 0; x < sheet.cols; x++)
             if (sheet.at<uchar>(y, x))
                 light.push_back(page.brightness.at<uchar>(y, x));
-    const auto lit = light.begin() + static_cast<std::ptrdiff_t>(light.size() * 3 / 4);
+    const auto lit = light.begin() +
+                     static_cast<std::ptrdiff_t>(static_cast<double>(light.size()) * (1 - share));
     std::nth_element(light.begin(), lit, light.end());
     return light.empty() ? 0 : *lit;
 }
@@ -39,7 +49,7 @@ cv::Mat FindLitSheet(const PageCells &page, const cv::Mat &ground)
     cv::Mat sheet = cv::Mat::zeros(page.brightness.size(), CV_8U);
     const auto fewest = static_cast<size_t>(fewestCells * static_cast<double>(sheet.total()));
     std::vector<Region> others;
-    for (Region &region : FindRegions(page, page.isPaperColour, fewest)) {
+    for (Region &region : FindRegions(page, MayBePaper(page, ground >= sure), fewest)) {
         double sum = 0;
         for (const cv::Point &cell : region)
             sum += ground.at<uchar>(cell);
