@@ -17,6 +17,26 @@ bool CutsThroughLetters(const Rim &rim)
            static_cast<double>(rim.crossed) > crossed * static_cast<double>(rim.cells.size());
 }
 
+// The facets of a crumpled page may lie beside other facets only. Small parts with the edges of a
+// box are the rows of a table, however tightly they are written on.
+void JoinAcrossLetters(const PageCells &page, std::vector<Region> regions, cv::Mat &sheet)
+{
+    constexpr double shadowPart = 0.05; // of the page
+    const auto join = [&](const Region &region) {
+        const Rim rim = FindRim(page, region, sheet, sharpRim);
+        const bool isLarge =
+            static_cast<double>(region.size()) >= shadowPart * static_cast<double>(sheet.total());
+        if (!CutsThroughLetters(rim) || (!isLarge && EndsAtBox(region, rim.cells)))
+            return false;
+        AddRegion(region, sheet);
+        return true;
+    };
+    for (size_t before = 0; before != regions.size();) {
+        before = regions.size();
+        regions.erase(std::remove_if(regions.begin(), regions.end(), join), regions.end());
+    }
+}
+
 // Where a shadow covers most of a page, the commonest tint is the shadow's, and the paper in full
 // light has another.
 cv::Mat MayBePaper(const PageCells &page, const cv::Mat &isSureGround)
@@ -43,7 +63,7 @@ int BrightnessInLight(const PageCells &page, const cv::Mat &sheet, double share)
 
 cv::Mat FindLitSheet(const PageCells &page, const cv::Mat &ground)
 {
-    constexpr double fewestCells = 0.0004, shadowPart = 0.05, largePart = 0.2; // of the page
+    constexpr double fewestCells = 0.0004, facetPart = 0.002, largePart = 0.2; // of the page
     constexpr int unlikely = 64, likely = 128, sure = 230;
     constexpr double darkestShadow = 0.33; // of the light: darker things are no paper
     cv::Mat sheet = cv::Mat::zeros(page.brightness.size(), CV_8U);
@@ -60,12 +80,10 @@ cv::Mat FindLitSheet(const PageCells &page, const cv::Mat &ground)
         for (const cv::Point &cell : region)
             if (ground.at<uchar>(cell) >= least)
                 sheet.at<uchar>(cell) = 255;
-        if (!isPaper && cells >= shadowPart * static_cast<double>(sheet.total()))
+        if (!isPaper && cells >= facetPart * static_cast<double>(sheet.total()))
             others.push_back(std::move(region));
     }
-    for (const Region &region : others)
-        if (CutsThroughLetters(FindRim(page, region, sheet, sharpRim)))
-            AddRegion(region, sheet);
+    JoinAcrossLetters(page, std::move(others), sheet);
     sheet &= page.brightness >= darkestShadow * BrightnessInLight(page, sheet);
     ShowStep("sheet", sheet);
     return sheet;
