@@ -29,6 +29,22 @@ bool LooksJapanese(const std::string &bytes)
     return isPair && 2 * japanese > characters;
 }
 
+// Narrow katakana take one byte each, and common Chinese characters two of the same bytes.
+bool LooksLikeNarrowKana(const std::string &bytes)
+{
+    const auto isKana = [](unsigned char byte) { return byte >= 0xa1 && byte <= 0xdf; };
+    bool isOdd = false;
+    for (auto at = bytes.begin(); at != bytes.end();) {
+        const auto first = std::find_if(at, bytes.end(), IsHigh);
+        at = std::find_if_not(first, bytes.end(), IsHigh);
+        if (!std::all_of(first, at, isKana))
+            return false;
+        // Rare Chinese characters end with a plain letter.
+        isOdd = isOdd || (at - first > 2 && (at - first) % 2 && (at == bytes.end() || *at < '0'));
+    }
+    return isOdd;
+}
+
 // Accented letters stand alone or in twos among plain ones. Two small ones, as in "Größe", would be
 // a rare Chinese character.
 bool LooksChinese(const std::string &bytes)
@@ -51,7 +67,7 @@ bool LooksChinese(const std::string &bytes)
 
 const char *GuessCharacterSet(const std::string &bytes)
 {
-    if (LooksJapanese(bytes))
+    if (LooksJapanese(bytes) || LooksLikeNarrowKana(bytes))
         return "Shift_JIS";
     return LooksChinese(bytes) ? "GB18030" : "ISO-8859-1";
 }

@@ -36,6 +36,19 @@ ZXing::DecodeHints ThoroughSearch(ZXing::BarcodeFormats formats)
     return hints;
 }
 
+bool IsUtf8(const std::string &bytes)
+{
+    int following = 0;
+    for (const unsigned char byte : bytes) {
+        if (((byte & 0xc0) == 0x80) != (following > 0) || byte == 0xc0 || byte == 0xc1 ||
+            byte > 0xf4)
+            return false;
+        following =
+            following > 0 ? following - 1 : (byte >= 0xc0) + (byte >= 0xe0) + (byte >= 0xf0);
+    }
+    return following == 0;
+}
+
 // The text in UTF-8. Where a code doesn't name its character set, the reader often takes Chinese
 // and Japanese for accented letters.
 std::string TextOf(ZXing::Result result)
@@ -43,7 +56,10 @@ std::string TextOf(ZXing::Result result)
     constexpr char byteOrderMark[] = "\xEF\xBB\xBF", unreadable[] = "\xEF\xBF\xBD";
     std::string text = result.text();
     const std::string bytes(result.bytes().begin(), result.bytes().end());
-    if (!result.hasECI() && text != bytes) {
+    if (!result.hasECI() && result.format() == ZXing::BarcodeFormat::QRCode &&
+        IsUtf8(bytes)) { // some writers pack it as kanji, which takes less room
+        text = bytes;
+    } else if (!result.hasECI() && text != bytes) {
         const std::string converted = result.setCharacterSet(GuessCharacterSet(bytes)).text();
         if (converted.find(unreadable) == std::string::npos)
             text = converted;
@@ -114,7 +130,11 @@ ZXing::BarcodeFormats SafeLinearCodes()
 // (version 1.4.0). So it is asked for one, which is erased before the next question.
 void ReadLinearCodes(cv::Mat gray, std::vector<Code> &codes)
 {
-    const auto hints = ThoroughSearch(SafeLinearCodes());
+    auto hints = ThoroughSearch(SafeLinearCodes());
+    // Two rows may agree on a wrong number. A code that was cut out has few to spare.
+    constexpr int smallestPage = 300, agreeingRows = 4;
+    if (std::min(gray.cols, gray.rows) >= smallestPage)
+        hints.setMinLineCount(agreeingRows);
     for (int i = 0; i < kMostLinearCodes; ++i) {
         const ZXing::Result result = ZXing::ReadBarcode(ViewOf(gray), hints);
         if (!result.isValid())

@@ -80,6 +80,14 @@ int BrightnessAt(const cv::Mat &picture, cv::Point point)
     return *std::max_element(pixel, pixel + ColoursOf(picture));
 }
 
+// By more than noise.
+bool Differs(const cv::Mat &picture, cv::Point point, const uchar *colour)
+{
+    constexpr int noise = 12;
+    return !std::equal(colour, colour + ColoursOf(picture), picture.ptr(point.y, point.x),
+                       [](int a, int b) { return std::abs(a - b) <= noise; });
+}
+
 // The colour of most of the paper.
 cv::Vec3b PaperColour(const cv::Mat &picture)
 {
@@ -122,9 +130,15 @@ public:
                 continue;
             const cv::Vec3b sheet = behind.at<cv::Vec3f>(i), colour = Repainted(sheet);
             const int darkest = *std::max_element(sheet.val, sheet.val + 3) * 19 / 20;
+            const cv::Point inner = side.At(i, std::min(depth + darkRim, side.depth - 1));
             for (int d = 0; d < std::min(depth + darkRim, side.depth); d++) {
                 const cv::Point point = side.At(i, d);
-                if (d < depth - 1 || BrightnessAt(m_picture, point) < darkest)
+                // Dark print goes on inwards as it is; beside it, the desk may be the brighter.
+                const bool mayBeDesk =
+                    BrightnessAt(m_picture, point) < darkest ||
+                    (d < depth + softRim && Differs(m_picture, point, sheet.val));
+                if (d < depth - 1 ||
+                    (mayBeDesk && Differs(m_picture, point, m_picture.ptr(inner.y, inner.x))))
                     std::copy_n(colour.val, ColoursOf(m_picture),
                                 m_picture.ptr(point.y) + point.x * m_picture.channels());
                 else if (d >= depth + softRim)

@@ -149,18 +149,50 @@ cv::Mat Sharpen(const cv::Mat &cut)
     return sharp;
 }
 
-// Each reader sees codes that the other misses.
+// ZBar tells a point for each row in which it has read a linear code.
+int RowsOf(const ScannedCode &code)
+{
+    return static_cast<int>(code.outline.size());
+}
+
+int MostRows(const std::vector<ScannedCode> &codes)
+{
+    int most = 0;
+    for (const ScannedCode &code : codes)
+        most = std::max(most, RowsOf(code));
+    return most;
+}
+
+// A row along the ends of the bars may read a character differently from all the others.
+std::vector<ScannedCode> ScanRows(const cv::Mat &cut)
+{
+    constexpr int outvoted = 3; // times as many rows
+    std::vector<ScannedCode> found, codes;
+    ScanWithZBar(cut, CodeKinds::AllButQr, found);
+    for (const ScannedCode &code : found)
+        if (std::none_of(found.begin(), found.end(), [&code](const ScannedCode &other) {
+                return other.name == code.name && other.text.size() == code.text.size() &&
+                       RowsOf(other) > outvoted * RowsOf(code);
+            }))
+            codes.push_back(code);
+    return codes;
+}
+
+// Blurred bars are misread now and then, but seldom in most rows. Each reader sees codes that the
+// other misses.
 std::vector<ScannedCode> ReadCut(const cv::Mat &cut, const OutsideReader &outside)
 {
-    std::vector<ScannedCode> codes;
-    for (const cv::Mat &bars : {cut, Sharpen(cut)}) {
-        ScanWithZBar(bars, CodeKinds::AllButQr, codes);
-        if (codes.empty())
-            codes = outside.Read(bars);
-        if (!codes.empty())
-            break;
-    }
-    return codes;
+    constexpr double sure = 0.7; // of the rows
+    const std::vector<ScannedCode> plain = ScanRows(cut);
+    if (MostRows(plain) >= sure * cut.rows)
+        return plain;
+    const cv::Mat sharp = Sharpen(cut);
+    std::vector<ScannedCode> codes = ScanRows(sharp);
+    if (codes.size() < plain.size() || MostRows(codes) <= MostRows(plain))
+        codes = plain;
+    if (codes.empty())
+        codes = outside.Read(cut);
+    return codes.empty() ? outside.Read(sharp) : codes;
 }
 
 bool Contains(const Bars &bars, cv::Point2f point)

@@ -6,5 +6,5 @@
 // tells how likely each is.
 cv::Mat FindLitSheet(const PageCells &page, const cv::Mat &ground);
 
-// Of a quarter of the sheet at least: the rest may lie in a shadow.
-int BrightnessInLight(const PageCells &page, const cv::Mat &sheet);
+// Of that share of the sheet at least: the rest may lie in a shadow.
+int BrightnessInLight(const PageCells &page, const cv::Mat &sheet, double share = 0.25);

@@ -20,9 +20,23 @@ constexpr int minCellSide = 3;
 // Of the darkest channel: lamps and age tint all paper that much.
 constexpr int slightTint = 225;
 
-cv::Vec3b MeanColour(const cv::Mat &tint, const cv::Mat &sheet)
+constexpr double inLight = 0.9; // of the light
+
+double FullLight(const PageCells &page, const cv::Mat &sheet)
 {
-    const cv::Scalar mean = cv::mean(tint, sheet);
+    const double mean = cv::mean(page.brightness, sheet)[0];
+    return cv::mean(page.brightness, sheet & (page.brightness >= mean))[0];
+}
+
+// Shadows have another.
+cv::Scalar TintInLight(const PageCells &page, const cv::Mat &sheet)
+{
+    return cv::mean(page.tint, sheet & (page.brightness >= inLight * FullLight(page, sheet)));
+}
+
+cv::Vec3b ColourInLight(const PageCells &page, const cv::Mat &sheet)
+{
+    const cv::Scalar mean = TintInLight(page, sheet);
     return {cv::saturate_cast<uchar>(mean[0]), cv::saturate_cast<uchar>(mean[1]),
             cv::saturate_cast<uchar>(mean[2])};
 }
@@ -37,13 +51,11 @@ std::array<cv::Vec3f, 256> NoTints()
 // The colour of the paper in shadows, as shares of its colour in the light.
 std::array<cv::Vec3f, 256> TintsOfLight(const PageCells &page, const cv::Mat &sheet)
 {
-    constexpr double inLight = 0.9, inShadow = 0.75, fewest = 0.01; // of the light, of the sheet
+    constexpr double inShadow = 0.75, fewest = 0.002; // of the light, of the sheet
     constexpr double least = 0.6, most = 1 / least;
     constexpr int alike = 8, step = 4;
-    const double enough = fewest * cv::countNonZero(sheet),
-                 mean = cv::mean(page.brightness, sheet)[0],
-                 lit = cv::mean(page.brightness, sheet & (page.brightness >= mean))[0];
-    const cv::Scalar colour = cv::mean(page.tint, sheet & (page.brightness >= inLight * lit));
+    const double enough = fewest * cv::countNonZero(sheet), lit = FullLight(page, sheet);
+    const cv::Scalar colour = TintInLight(page, sheet);
     std::array<cv::Vec3f, 256> tints;
     cv::Vec3f last(1, 1, 1);
     for (int light = 255; light >= 0; light--) {
@@ -122,7 +134,7 @@ bool HasWhitePrint(const PageCells &page, const cv::Vec3b &paper)
 // and lit well, unless it is written on.
 bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colour, int minMean)
 {
-    constexpr double fewest = 0.2, written = 0.04;
+    constexpr double fewest = 0.2, written = 0.04, litCorner = 0.02;
     constexpr int paleChannel = 128, litWell = 40; // above what written paper needs
     const int cells = cv::countNonZero(sheet);
     if (cells < fewest * static_cast<double>(sheet.total()) || HasLightPrint(page, sheet))
@@ -131,7 +143,7 @@ bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colou
     const bool isPale = darkestChannel >= paleChannel, isAround = LiesAroundPrint(sheet);
     const double mean = cv::mean(page.brightness, sheet)[0];
     if (cv::countNonZero(sheet & page.isWritten) > written * cells) // most may lie in a shadow
-        return (isPale || isAround) && BrightnessInLight(page, sheet) >= minMean;
+        return (isPale || isAround) && BrightnessInLight(page, sheet, litCorner) >= minMean;
     return isPale && isAround && mean * darkestChannel >= 255 * (minMean + litWell);
 }
 
@@ -228,7 +240,7 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     const cv::Mat ground = MapGround(page);
     cv::Mat sheet = FindLitSheet(page, ground);
     PaperLight light;
-    light.colour = MeanColour(page.tint, sheet);
+    light.colour = ColourInLight(measured, sheet);
     light.isPaper = IsPaper(page, sheet, light.colour, minPaperMean);
     if (!light.isPaper) {
         const PaperLight onPicture = LightOnPicture(value, measured, shadows);

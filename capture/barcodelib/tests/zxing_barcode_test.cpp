@@ -42,6 +42,7 @@ TEST(ZXingBarcodeTest, TextsComeAsUtf8)
         {"Gr\xF6\xDF\x65 \xD1, K\xF6ln", "Größe Ñ, Köln"},
         {"\x93\x8C\x8B\x9E\x82\xCC\x92\xAC", "東京の町"}, // Shift-JIS
         {"\x8A\x94\x8E\xAE\x89\xEF\x8E\xD0 12", "株式会社 12"},
+        {"\xD4\xCF\xC0\xDE \xC0\xDB\xB3", "ﾔﾏﾀﾞ ﾀﾛｳ"},
     };
     for (const auto &testCase : cases)
         EXPECT_THAT(Read(DrawQrCode(testCase.inCode, 6)), ElementsAre(testCase.expected));

@@ -69,6 +69,19 @@ TEST(BarcodeTest, ThinTurnedBarsAreNotMisread)
     EXPECT_THAT(codes, ElementsAre("EAN-13", "6900001425557"));
 }
 
+// Code 39 has no check digit that would tell.
+TEST(BarcodeTest, AFewRowsThatReadDifferentlyAreNoSecondCode)
+{
+    cv::Mat page = Paper();
+    Paste(page, DrawLinearCode("Code39", "5TU5YWF", 3, 160), {400, 300});
+    const cv::Mat other = DrawLinearCode("Code39", "5TU8YWF", 3, 160).rowRange(100, 120);
+    page.rowRange(476, 496).setTo(cv::Scalar::all(230));
+    Paste(page, other, {400, 476});
+    std::vector<std::string> codes;
+    CRecognizeBarcode().Recognize(codes, page, false);
+    EXPECT_THAT(codes, ElementsAre("CODE-39", "5TU5YWF"));
+}
+
 // A straight line through a turned code misses some of its bars, and reads others as a shorter
 // code.
 TEST(BarcodeTest, ReadsLinearCodesHoweverTheyAreTurned)

@@ -123,6 +123,21 @@ TEST(BlackEdges, TakeTheGroundsColourOnDarkSheets)
         EXPECT_LT(cv::norm(page.at<cv::Vec3b>(1196, x), ground, cv::NORM_INF), 40) << x;
 }
 
+// Also where desk lies beside it, darker or brighter.
+TEST(BlackEdges, LeaveNoMarksInADarkBand)
+{
+    const cv::Scalar blue(90, 40, 20);
+    for (const cv::Scalar &desk : {cv::Scalar::all(15), cv::Scalar(55, 80, 140)}) {
+        cv::Mat page(1200, 900, CV_8UC3, cv::Scalar::all(230));
+        page.colRange(0, 200).setTo(blue);
+        page.rowRange(0, 10).setTo(desk);
+        ASSERT_TRUE(CCutPage().PadBlackEdgeRegion(page, false, 0.02f, 21, ePageColor));
+        for (const cv::Rect &band : {cv::Rect(0, 0, 160, 40), cv::Rect(0, 12, 200, 40)})
+            EXPECT_LT(cv::norm(page(band), cv::Mat(band.size(), CV_8UC3, blue), cv::NORM_INF), 8)
+                << desk << band;
+    }
+}
+
 // A band and a photograph up to the edge are print, however dark.
 TEST(BlackEdges, PrintUpToTheEdgeStays)
 {

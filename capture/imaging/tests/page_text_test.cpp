@@ -194,6 +194,28 @@ TEST(ShadowRemoval, TellsPaperOnBothSidesOfAShadow)
     }
 }
 
+// The commonest brightness and colour are then the shadow's.
+TEST(ShadowRemoval, NeedsOnlyACornerInFullLight)
+{
+    const cv::Mat print = PrintPage({}).picture * 0.75 + cv::Scalar::all(68);
+    cv::Mat gray, isPaper;
+    cv::cvtColor(print, gray, cv::COLOR_BGR2GRAY);
+    cv::erode(gray > 250, isPaper, cv::Mat::ones(5, 5, CV_8U)); // not the blur beside letters
+    const cv::Mat isInk = gray < 100;
+    for (const cv::Scalar &shadow : {cv::Scalar(75, 75, 75), cv::Scalar(58, 72, 80)}) {
+        cv::Mat light(print.size(), CV_8UC3, shadow), page, result;
+        cv::circle(light, {0, 0}, 850, cv::Scalar::all(210), cv::FILLED);
+        cv::blur(light, light, {151, 151});
+        cv::multiply(print, light, page, 1.0 / 255);
+        ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
+        cv::extractChannel(result, result, 0);
+        EXPECT_LT(cv::countNonZero((result < 235) & isPaper), 0.001 * cv::countNonZero(isPaper))
+            << shadow;
+        EXPECT_LT(cv::countNonZero((result > 140) & isInk), 0.001 * cv::countNonZero(isInk))
+            << shadow;
+    }
+}
+
 // How much of a print still differs by more gray levels once a shadow was taken off it.
 double ShareLeftOf(const cv::Mat &light, const cv::Mat &print, int levels)
 {
