@@ -9,27 +9,17 @@ namespace
 {
 
 // All lengths are pixels of the small picture.
-constexpr float beside = 3;      // from an edge to the colours on either side
-constexpr double leastStep = 12; // gray levels
-
-// The mean between two places; none when one lies outside the picture.
-std::optional<cv::Vec3f> ColourAlong(const cv::Mat &picture, cv::Point2f from, cv::Point2f to)
-{
-    constexpr int places = 16;
-    const cv::Rect frame({}, picture.size());
-    if (!frame.contains(from) || !frame.contains(to))
-        return {};
-    cv::Vec3f sum;
-    for (int i = 0; i < places; i++)
-        sum += picture.at<cv::Vec3b>(from + (to - from) * (static_cast<float>(i) / (places - 1)));
-    return sum / places;
-}
+constexpr float beside = 3;       // from an edge to the colours on either side
+constexpr double leastStep = 7;   // gray levels
+constexpr double muchDarker = 36; // than the paper
 
 // Shadows are darker than the desk, but have its colour.
 bool MayBeShadow(const cv::Vec3f &colour, const cv::Vec3f &desk)
 {
     const float left = colour.dot(desk) / std::max(1.0f, desk.dot(desk));
-    return cv::norm(colour - desk * left) < leastStep;
+    constexpr double tinted = 0.1, clearTint = 12;
+    return cv::norm(colour - desk * left) <
+           std::clamp(tinted * cv::norm(desk), leastStep, clearTint);
 }
 
 bool IsNearer(const cv::Vec3f &colour, const cv::Vec3f &to, const cv::Vec3f &than)
@@ -85,7 +75,7 @@ private:
     {
         const auto paper = ColourAt(-beside), band = ColourAt(depth / 2),
                    desk = ColourAt(depth + beside);
-        return paper && band && desk && cv::sum(*paper - *band)[0] >= 3 * leastStep &&
+        return paper && band && desk && cv::sum(*paper - *band)[0] >= 3 * muchDarker &&
                !MayBeShadow(*band, *desk) && EndsAtCorners(depth, *band, *desk) &&
                !ComesAgain(depth, *band, *desk);
     }

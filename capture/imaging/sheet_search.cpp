@@ -1,5 +1,6 @@
 #include "capture/imaging/sheet_search.h"
 
+#include "capture/imaging/laid_on_mat.h"
 #include "capture/imaging/line_finder.h"
 #include "capture/imaging/mapped_overhangs.h"
 #include "capture/imaging/mapped_sheet.h"
@@ -109,8 +110,15 @@ std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGr
     const std::optional<Sheet> fitted = FindMappedSheet(picture, map, toBeat + leastGain);
     if (fitted && (!sheet || IsBetter(*fitted, *sheet, map)))
         sheet = fitted;
-    if (sheet)
-        ExtendOverBands(picture, *sheet);
+    if (!sheet)
+        return {};
+    SheetCandidate onMat;
+    for (const SheetGrid &grid : grids)
+        grid.FindClear([&](const Sheet &inner) { return LiesOnMat(picture, map, inner, *sheet); },
+                       onMat);
+    if (onMat.score > 0)
+        sheet = Refined(onMat.sheet, finder);
+    ExtendOverBands(picture, *sheet);
     return sheet;
 }
 

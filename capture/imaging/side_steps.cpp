@@ -31,3 +31,15 @@ SideStep StepAlong(const cv::Mat &smooth, cv::Point2f from, cv::Point2f to)
     step.clear = static_cast<double>(alike) / static_cast<double>(changes.size());
     return step;
 }
+
+std::optional<cv::Vec3f> ColourAlong(const cv::Mat &picture, cv::Point2f from, cv::Point2f to)
+{
+    constexpr int places = 16;
+    const cv::Rect frame({}, picture.size());
+    if (!frame.contains(from) || !frame.contains(to))
+        return {};
+    cv::Vec3f sum;
+    for (int i = 0; i < places; i++)
+        sum += picture.at<cv::Vec3b>(from + (to - from) * (static_cast<float>(i) / (places - 1)));
+    return sum / places;
+}

@@ -2,6 +2,8 @@
 
 #include <opencv2/core.hpp>
 
+#include <optional>
+
 // What changes from one side of a line to the other, on average all along it: noise and grain
 // vanish in that, a sheet's edge remains, however faint it is.
 struct SideStep
@@ -13,3 +15,6 @@ struct SideStep
 
 // The picture (blue, green and red) should be free of writing and slightly smoothed.
 SideStep StepAlong(const cv::Mat &smooth, cv::Point2f from, cv::Point2f to);
+
+// The mean between two places; none when one lies outside the picture.
+std::optional<cv::Vec3f> ColourAlong(const cv::Mat &picture, cv::Point2f from, cv::Point2f to);

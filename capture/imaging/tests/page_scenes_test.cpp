@@ -2,6 +2,7 @@
 
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/detect_object.h"
+#include "capture/imaging/laid_on_mat.h"
 #include "testkit/pages/photograph.h"
 #include "testkit/pages/print.h"
 #include "testkit/pages/scenes.h"
@@ -262,6 +263,26 @@ TEST(PageScenes, BandsAsDarkAsTheDeskBelongToTheSheet)
     cv::RotatedRect page;
     ASSERT_TRUE(FindPage(scene.picture, page));
     EXPECT_GE(OverlapRatio(CornersOf(page), scene.sheets.front()), 0.96);
+}
+
+// A sheet's sides and the rim of its mat make an outline too, with a dark strip along one side. A
+// strip that is printed must stay.
+TEST(PageScenes, TheRimOfAMatIsToldFromPrint)
+{
+    const cv::Scalar dark(45, 40, 70), pale = cv::Scalar::all(150), paper = cv::Scalar::all(235);
+    const Sheet inner{{{{160, 70}, {350, 70}, {350, 340}, {160, 340}}}, {}};
+    const Sheet outline{{{{160, 35}, {350, 35}, {350, 340}, {160, 340}}}, {}};
+    const auto liesOnMat = [&](cv::Scalar desk, cv::Rect darkPart, cv::Rect morePaper = {}) {
+        cv::Mat picture(390, 520, CV_8UC3, desk);
+        picture(darkPart) = dark;
+        picture(morePaper) = paper;
+        picture({160, 70, 190, 270}) = paper;
+        return LiesOnMat(picture, PageMap(picture), inner, outline);
+    };
+    EXPECT_TRUE(liesOnMat(pale, {40, 35, 440, 340}));
+    EXPECT_FALSE(liesOnMat(pale, {153, 35, 204, 312})) << "a letterhead and a frame";
+    EXPECT_FALSE(liesOnMat(dark, {})) << "a letterhead like the desk";
+    EXPECT_FALSE(liesOnMat(dark, {}, {160, 35, 190, 23})) << "the head of a table like the desk";
 }
 
 // Its dark part is nearer to the desk than to the paper, and its dots interrupt the edge.
