@@ -55,25 +55,38 @@ std::optional<CastShadow> FindShadow(const PageCells &page)
     return CastShadow{region, std::exp(-depth)};
 }
 
+cv::Mat CellsIn(const CastShadow &shadow, cv::Size cells)
+{
+    cv::Mat isDark;
+    cv::resize(shadow.inShadow, isDark, cells, 0, 0, cv::INTER_LINEAR);
+    return isDark > 127;
+}
+
 } // namespace
+
+bool LiesOnLitPaper(const CastShadow &shadow, const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr double overexposed = 1.15 * 255, most = 0.2; // of the sheet
+    const cv::Mat isTooBright = page.brightness > overexposed * shadow.light;
+    return cv::countNonZero(CellsIn(shadow, sheet.size()) & sheet & isTooBright) >
+           most * cv::countNonZero(sheet);
+}
 
 PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow)
 {
-    cv::Mat isDark, lit;
-    cv::resize(shadow.inShadow, isDark, page.brightness.size(), 0, 0, cv::INTER_LINEAR);
+    cv::Mat lit;
     page.brightness.convertTo(lit, CV_8U, 1 / shadow.light);
     PageCells result = page;
     result.brightness = page.brightness.clone(); // the caller keeps its own
-    lit.copyTo(result.brightness, isDark > 127);
+    lit.copyTo(result.brightness, CellsIn(shadow, lit.size()));
     return result;
 }
 
 void CastShadowOn(const CastShadow &shadow, cv::Mat &cells)
 {
-    cv::Mat isDark, dark;
-    cv::resize(shadow.inShadow, isDark, cells.size(), 0, 0, cv::INTER_LINEAR);
+    cv::Mat dark;
     cells.convertTo(dark, CV_8U, shadow.light);
-    dark.copyTo(cells, isDark > 127);
+    dark.copyTo(cells, CellsIn(shadow, cells.size()));
 }
 
 std::vector<CastShadow> FindCastShadows(const PageCells &page)

@@ -17,6 +17,10 @@ std::vector<CastShadow> FindCastShadows(const PageCells &page);
 // Without paper, a faint edge in a picture may pass for a straight shadow.
 bool IsCredible(const StraightShadow &shadow, const PageCells &page);
 
+// Whether the paper would be brighter than white without it. Then its rim is something in a
+// picture.
+bool LiesOnLitPaper(const CastShadow &shadow, const PageCells &page, const cv::Mat &sheet);
+
 // The page as if the shadow did not lie on it.
 PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow);
 

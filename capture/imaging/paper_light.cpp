@@ -178,9 +178,13 @@ std::vector<CastShadow> TakeShadowsOffPrint(PageCells &page, cv::Mat &sheet)
     if (cells >= mostlyPaper * static_cast<double>(sheet.total()))
         return {};
     PageCells lit = page;
-    const std::vector<CastShadow> shadows = FindCastShadows(page);
-    for (const CastShadow &shadow : shadows)
+    std::vector<CastShadow> shadows;
+    for (const CastShadow &shadow : FindCastShadows(page)) {
+        if (LiesOnLitPaper(shadow, lit, sheet))
+            break; // the others were found without it
+        shadows.push_back(shadow);
         lit = WithoutShadow(lit, shadow);
+    }
     const cv::Mat litSheet = shadows.empty() ? sheet : FindLitSheet(lit, MapGround(lit));
     if (cv::countNonZero(litSheet) < leastLeft * cells)
         return {};

@@ -268,6 +268,24 @@ TEST(ShadowRemoval, TakesNoCoverForPaper)
 }
 
 // Shadows are lit by the sky, and the rest of the page by a lamp.
+TEST(ShadowRemoval, KeepsWritingBelowAGrayPicture)
+{
+    // Coins at the picture's sides look as if a shadow lay on everything else.
+    cv::Mat page(2000, 1414, CV_8UC3, cv::Scalar(205, 222, 228)), clean;
+    page.rowRange(0, 1200) = cv::Scalar(94, 103, 105);
+    for (int y = 250; y < 1100; y += 330)
+        for (int x = 80; x < page.cols; x += 260)
+            cv::circle(page, {x, y}, 95, {150, 165, 170}, cv::FILLED);
+    for (int y = 1260; y < 1940; y += 28)
+        cv::putText(page, "the paper lies under the light of the camera all day and the words stay",
+                    {60, y}, cv::FONT_HERSHEY_COMPLEX, 0.9, cv::Scalar::all(90), 2);
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, clean, 200, 255, 90, ePageDocument));
+    cv::Mat isInk;
+    cv::inRange(page, cv::Scalar::all(90), cv::Scalar::all(90), isInk);
+    EXPECT_LT(cv::mean(clean, isInk)[1], 120);
+    EXPECT_LT(cv::mean(clean.rowRange(0, 1200))[1], 160);
+}
+
 TEST(ShadowRemoval, LeavesOneColourOfPaper)
 {
     const cv::Mat print = PrintPage({}).picture;
