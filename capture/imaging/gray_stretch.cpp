@@ -80,8 +80,9 @@ struct Paper
 };
 
 // Scales all channels by the same factor, so that hue and saturation stay.
-void StretchColourRow(const uchar *source, const uchar *light, const uchar *isPrint, uchar *target,
-                      int columns, const GainTable &gains, const Paper &paper)
+void StretchColourRow(const uchar *source, const uchar *light, const uchar *isPrint,
+                      uchar *__restrict target, int columns, const GainTable &gains,
+                      const Paper &paper)
 {
     for (int x = 0; x < columns; x++, source += 3, target += 3) {
         const cv::Vec3b pixel = paper.balance(source, light[x]);
@@ -94,6 +95,7 @@ void StretchColourRow(const uchar *source, const uchar *light, const uchar *isPr
         }
         const float factor = brightest ? kept * value / brightest : 0;
         const float white = (1 - kept) * value + 0.5f;
+#pragma GCC unroll 3 // or the pixel isn't kept in registers
         for (int i = 0; i < 3; i++)
             target[i] = static_cast<uchar>(std::min(pixel[i] * factor + white, 255.0f));
     }

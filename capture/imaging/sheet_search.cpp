@@ -145,6 +145,13 @@ double Agreement(const std::vector<Sheet> &sheets, const PageMap &map)
     return map.Agreement(outlines);
 }
 
+// Of something small and dark the map may be unsure, but it tells nothing else.
+bool IsFaintlyMapped(const Sheet &sheet, const PageMap &map)
+{
+    constexpr double nearlyAll = 0.9, leastAgreement = 0.2;
+    return map.Enclosed(sheet.corners) > nearlyAll && map.Agreement(sheet.corners) > leastAgreement;
+}
+
 // The checks of a cloth have four clear sides too, but together they look like the rest of it.
 bool IsPartOfDesk(const cv::Mat &picture, const PageMap &map, const Sheet &sheet)
 {
@@ -184,7 +191,8 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map, SideBy
     if (sheetsThere == SideBySide::AreSeveral || sheets.empty()) {
         constexpr double leastAgreement = 0.6;
         const std::vector<Sheet> apart = WithOthers({}, grids, finder);
-        if (Agreement(apart, map) > std::max(leastAgreement, Agreement(sheets, map)))
+        if (Agreement(apart, map) > std::max(leastAgreement, Agreement(sheets, map)) ||
+            (sheets.empty() && !apart.empty() && IsFaintlyMapped(apart.front(), map)))
             sheets = apart;
     }
     if (sheets.empty())

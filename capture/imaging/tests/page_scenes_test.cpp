@@ -256,6 +256,14 @@ TEST(PageScenes, APictureAmongWritingIsNoPage)
     }
 }
 
+TEST(PageScenes, APassportThatTheMapDoubtsIsFound)
+{
+    const Scene scene = MakeScene("passport", 9013, PhotoBox());
+    cv::RotatedRect page;
+    ASSERT_TRUE(FindPage(scene.picture, page));
+    EXPECT_GE(OverlapRatio(CornersOf(page), scene.sheets.front()), 0.92);
+}
+
 // Dark blue on dark gray wood, with the company's name in it.
 TEST(PageScenes, BandsAsDarkAsTheDeskBelongToTheSheet)
 {
