@@ -82,6 +82,42 @@ std::vector<cv::Point> GetRotatedRectCorners(cv::RotatedRect rect)
     return corners;
 }
 
+std::vector<cv::Point2f> CommonPart(const std::vector<cv::Point2f> &a,
+                                    const std::vector<cv::Point2f> &b)
+{
+    const double area = b.empty() ? 0 : cv::contourArea(b, true);
+    if (area == 0)
+        return {};
+    std::vector<cv::Point2f> part = a, kept;
+    for (size_t side = 0; side < b.size(); side++) {
+        const cv::Point2f way = b[(side + 1) % b.size()] - b[side];
+        const auto inwards = [&](cv::Point2f point) { return way.cross(point - b[side]) * area; };
+        kept.clear();
+        for (size_t i = 0; i < part.size(); i++) {
+            const cv::Point2f from = part[i], to = part[(i + 1) % part.size()];
+            const double first = inwards(from), second = inwards(to);
+            if (first >= 0)
+                kept.push_back(from);
+            if (first * second < 0)
+                kept.push_back(from + (to - from) * (first / (first - second)));
+        }
+        part.swap(kept);
+    }
+    return part;
+}
+
+double CommonArea(const std::vector<cv::Point2f> &a, const std::vector<cv::Point2f> &b)
+{
+    const std::vector<cv::Point2f> part = CommonPart(a, b);
+    return part.empty() ? 0 : cv::contourArea(part);
+}
+
+std::vector<cv::Point2f> FrameOf(cv::Size picture)
+{
+    const cv::Size2f size = picture;
+    return {{0, 0}, {size.width, 0}, {size.width, size.height}, {0, size.height}};
+}
+
 cv::Mat RotateImage(cv::Mat source, int angle)
 {
     if (angle % 90 != 0 || IsEmptyPicture(source))

@@ -29,6 +29,13 @@ cv::RotatedRect MinAreaRect(cv::InputArray points);
 // rounded.
 std::vector<cv::Point> GetRotatedRectCorners(cv::RotatedRect rect);
 
+// What two convex outlines have in common. OpenCV's own goes wrong where their sides coincide, as
+// they do along a picture's border.
+std::vector<cv::Point2f> CommonPart(const std::vector<cv::Point2f> &a,
+                                    const std::vector<cv::Point2f> &b);
+double CommonArea(const std::vector<cv::Point2f> &a, const std::vector<cv::Point2f> &b);
+std::vector<cv::Point2f> FrameOf(cv::Size picture);
+
 // Turns clockwise by a multiple of 90 degrees into a picture of its own; other angles give an empty
 // one.
 cv::Mat RotateImage(cv::Mat source, int angle);

@@ -1,5 +1,6 @@
 #include "capture/imaging/laid_on_mat.h"
 
+#include "capture/imaging/geometry.h"
 #include "capture/imaging/side_steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -35,11 +36,7 @@ double LeastRoom(const Corners &inner, const Corners &outer)
 
 double AreaWithin(cv::Size picture, const Corners &corners)
 {
-    const auto right = static_cast<float>(picture.width),
-               bottom = static_cast<float>(picture.height);
-    std::vector<cv::Point2f> shared;
-    return cv::intersectConvexConvex(
-        corners, Corners{{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}}}, shared);
+    return CommonArea({corners.begin(), corners.end()}, FrameOf(picture));
 }
 
 // The least of the angles between the sheet's sides and the mat's, as seen from straight above, in

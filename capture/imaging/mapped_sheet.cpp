@@ -123,20 +123,23 @@ cv::Point2f Cross(cv::Point2f a, cv::Point2f b, cv::Point2f c, cv::Point2f d)
 }
 
 // The sheet's sides, each on an edge. One without an edge is left a little outside, where paper and
-// desk look alike anyway, or beyond the picture's border.
+// desk look alike anyway, or beyond the picture's border. None when no edge is seen at all.
 std::vector<Side> FindSides(const cv::Mat &smooth, const Corners &rough, float cell)
 {
     const cv::Point2f centre = (rough[0] + rough[1] + rough[2] + rough[3]) / 4;
     std::vector<Side> sides;
+    int seen = 0;
     for (size_t i = 0; i < 4; i++) {
         Side side(rough[i], rough[(i + 1) % 4], centre);
-        if (!MoveToEdge(smooth, side, cell)) {
+        if (MoveToEdge(smooth, side, cell)) {
+            seen++;
+        } else {
             const float room = IsAtBorder(side, smooth.size(), cell) ? 2 * cell : cell / 2;
             side.Move(room, room);
         }
         sides.push_back(side);
     }
-    return sides;
+    return seen > 0 ? sides : std::vector<Side>();
 }
 
 Corners CornersOf(const std::vector<Side> &sides)
@@ -158,8 +161,10 @@ std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map,
     const Corners rough = FitToMap(map);
     if (map.Agreement(rough) < leastAgreement)
         return {};
-    Sheet sheet;
-    sheet.corners = CornersOf(FindSides(WithoutPrint(picture, rough), rough, map.CellSize()));
+    const std::vector<Side> sides = FindSides(WithoutPrint(picture, rough), rough, map.CellSize());
+    if (sides.empty())
+        return {};
+    const Sheet sheet{CornersOf(sides), {}};
     if (map.Agreement(sheet.corners) < leastAgreement)
         return {};
     return sheet;

@@ -1,5 +1,6 @@
 #include "capture/imaging/photographed_sheets.h"
 
+#include "capture/imaging/geometry.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/sheet_search.h"
 
@@ -27,16 +28,6 @@ bool RunsOut(const Sheet &sheet, cv::Size frame)
                        [&near](const cv::Point2f &corner) { return !near.contains(corner); });
 }
 
-std::vector<cv::Point2f> WithinFrame(const std::vector<cv::Point2f> &outline, cv::Size frame)
-{
-    const auto right = static_cast<float>(frame.width), bottom = static_cast<float>(frame.height);
-    std::vector<cv::Point2f> inside;
-    cv::intersectConvexConvex(
-        outline, std::vector<cv::Point2f>{{0, 0}, {right, 0}, {right, bottom}, {0, bottom}},
-        inside);
-    return inside;
-}
-
 } // namespace
 
 std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, const PageMap &map,
@@ -46,10 +37,10 @@ std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, 
     scale = std::clamp(scale, fewestPixels / longerSide, mostPixels / longerSide);
     const cv::Mat small = Shrink(photograph, scale);
     std::vector<SheetGroup> groups;
-    for (const Sheet &sheet : FindSheets(small, map.Scaled(scale), sheets)) {
+    for (const Sheet &sheet : FindSheets(small, {photograph, scale}, map.Scaled(scale), sheets)) {
         SheetGroup group{{sheet.corners.begin(), sheet.corners.end()}, sheet.overhangs.empty()};
         if (RunsOut(sheet, small.size())) {
-            group.corners = WithinFrame(group.corners, small.size());
+            group.corners = CommonPart(group.corners, FrameOf(small.size()));
             group.isWhole = false;
         }
         group.corners.insert(group.corners.end(), sheet.overhangs.begin(), sheet.overhangs.end());

@@ -1,5 +1,6 @@
 #include "capture/imaging/printed_bands.h"
 
+#include "capture/imaging/even_bands.h"
 #include "capture/imaging/side_steps.h"
 
 #include <algorithm>
@@ -45,8 +46,8 @@ public:
     cv::Point2f From(float depth) const { return m_from + m_atFrom * (depth / m_sheetDepth); }
     cv::Point2f To(float depth) const { return m_to + m_atTo * (depth / m_sheetDepth); }
 
-    // 0 when there is none.
-    float DepthOfBand() const
+    // Of a band in any colours that differ from the desk's; 0 when there is none.
+    float DepthOfTintedBand() const
     {
         constexpr float deepest = 0.25f; // of the sheet
         constexpr double leastClear = 0.85;
@@ -121,11 +122,16 @@ private:
 
 } // namespace
 
-void ExtendOverBands(const cv::Mat &picture, Sheet &sheet)
+void ExtendOverBands(const cv::Mat &picture, const CloseView &view, Sheet &sheet)
 {
+    const std::array<float, 4> even = DepthsOfEvenBands(picture, view, sheet);
     for (size_t side = 0; side < 4; side++) {
         const Beyond beyond(picture, sheet, side);
-        const float depth = beyond.DepthOfBand();
+        float depth = even[side];
+        if (depth == 0)
+            depth = beyond.DepthOfTintedBand();
+        if (depth == 0)
+            depth = DepthOfBandToBorder(picture, view, sheet, side);
         sheet.corners[side] = beyond.From(depth);
         sheet.corners[(side + 1) % 4] = beyond.To(depth);
     }

@@ -1,5 +1,7 @@
 #include "capture/imaging/sheet_grid.h"
 
+#include "capture/imaging/geometry.h"
+
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
@@ -50,8 +52,7 @@ std::vector<cv::Point2f> OutlineOf(const Sheet &sheet)
 
 bool Overlap(const Sheet &a, const Sheet &b)
 {
-    std::vector<cv::Point2f> shared;
-    const double area = cv::intersectConvexConvex(OutlineOf(a), OutlineOf(b), shared);
+    const double area = CommonArea(OutlineOf(a), OutlineOf(b));
     return area > 0.02 * std::min(cv::contourArea(OutlineOf(a)), cv::contourArea(OutlineOf(b)));
 }
 

@@ -1,5 +1,6 @@
 #include "capture/imaging/sheet_search.h"
 
+#include "capture/imaging/filling_cover.h"
 #include "capture/imaging/laid_on_mat.h"
 #include "capture/imaging/line_finder.h"
 #include "capture/imaging/mapped_overhangs.h"
@@ -118,7 +119,6 @@ std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGr
                        onMat);
     if (onMat.score > 0)
         sheet = Refined(onMat.sheet, finder);
-    ExtendOverBands(picture, *sheet);
     return sheet;
 }
 
@@ -176,7 +176,8 @@ void AddOverhangs(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
 
 } // namespace
 
-std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map, SideBySide sheetsThere)
+std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, const PageMap &map,
+                              SideBySide sheetsThere)
 {
     const cv::Mat clean = WithoutWriting(picture);
     const LineFinder finder(clean);
@@ -186,8 +187,10 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map, SideBy
         grids.emplace_back(lines, direction, picture.size());
 
     std::vector<Sheet> sheets;
-    if (const std::optional<Sheet> meant = FindMeant(clean, grids, finder, map))
+    if (std::optional<Sheet> meant = FindMeant(clean, grids, finder, map)) {
+        ExtendOverBands(clean, view, *meant);
         sheets.push_back(*meant);
+    }
     if (sheetsThere == SideBySide::AreSeveral || sheets.empty()) {
         constexpr double leastAgreement = 0.6;
         const std::vector<Sheet> apart = WithOthers({}, grids, finder);
@@ -195,7 +198,7 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map, SideBy
             (sheets.empty() && !apart.empty() && IsFaintlyMapped(apart.front(), map)))
             sheets = apart;
     }
-    if (sheets.empty())
+    if (sheets.empty() || IsOnlyPartOfCover(clean, view, sheets.front()))
         return {};
     sheets = WithOthers(sheets, grids, finder);
     const auto isDesk = [&](const Sheet &other) { return IsPartOfDesk(clean, map, other); };

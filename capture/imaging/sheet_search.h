@@ -1,5 +1,6 @@
 #pragma once
 
+#include "capture/imaging/close_view.h"
 #include "capture/imaging/page_map.h"
 
 #include <opencv2/core.hpp>
@@ -23,5 +24,7 @@ enum class SideBySide
 
 // Finds what lies on a desk: the map tells roughly where the sheet is that is meant, whatever is
 // printed on it or lies about, and straight edges nearby tell exactly where it ends. That one comes
-// first, then the clearest of those beside it. The picture (blue, green and red) should be small.
-std::vector<Sheet> FindSheets(const cv::Mat &picture, const PageMap &map, SideBySide sheets);
+// first, then the clearest of those beside it. The picture (blue, green and red) should be small;
+// the view shows the same in detail.
+std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, const PageMap &map,
+                              SideBySide sheets);

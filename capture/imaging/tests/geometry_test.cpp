@@ -110,3 +110,13 @@ TEST(Lines, MeetProjectAndOverlap)
     EXPECT_EQ(GetLine(row, segment, 1, CV_PI / 2, 7), 39);
     EXPECT_EQ(segment, cv::Vec4i(10, 7, 49, 7));
 }
+
+TEST(Geometry, CommonAreaOfOutlinesWhoseSidesCoincideOrRunEitherWay)
+{
+    const std::vector<cv::Point2f> frame = FrameOf({100, 50}), back(frame.rbegin(), frame.rend());
+    EXPECT_DOUBLE_EQ(CommonArea(frame, back), 5000);
+    EXPECT_DOUBLE_EQ(CommonArea({{50, 0}, {150, 0}, {150, 50}, {50, 50}}, frame), 2500);
+    EXPECT_DOUBLE_EQ(CommonArea({{0, -20}, {20, 0}, {0, 20}, {-20, 0}}, back), 200);
+    EXPECT_DOUBLE_EQ(CommonArea({{100, 0}, {150, 0}, {150, 50}, {100, 50}}, frame), 0);
+    EXPECT_DOUBLE_EQ(CommonArea(frame, {}), 0);
+}

@@ -2,7 +2,9 @@
 
 #include "capture/imaging/cut_page.h"
 #include "capture/imaging/detect_object.h"
+#include "capture/imaging/geometry.h"
 #include "capture/imaging/laid_on_mat.h"
+#include "testkit/pages/dice.h"
 #include "testkit/pages/photograph.h"
 #include "testkit/pages/print.h"
 #include "testkit/pages/scenes.h"
@@ -23,6 +25,12 @@ namespace
 constexpr double factor = 8.0;
 constexpr int medianSize = 9, kernelSize = 3;
 constexpr float scale = 0.2f, minAreaRatio = 0.005f;
+
+void Write(cv::Mat &picture, const std::string &text, cv::Point at, double size, cv::Scalar colour)
+{
+    cv::putText(picture, text, at, cv::FONT_HERSHEY_SIMPLEX, size, colour, cvRound(2.5 * size),
+                cv::LINE_AA);
+}
 
 bool FindPage(const cv::Mat &picture, cv::RotatedRect &page)
 {
@@ -264,13 +272,66 @@ TEST(PageScenes, APassportThatTheMapDoubtsIsFound)
     EXPECT_GE(OverlapRatio(CornersOf(page), scene.sheets.front()), 0.92);
 }
 
-// Dark blue on dark gray wood, with the company's name in it.
+// Each has the company's name in it.
 TEST(PageScenes, BandsAsDarkAsTheDeskBelongToTheSheet)
 {
-    const Scene scene = MakeScene("band", 7030, PhotoBox());
-    cv::RotatedRect page;
-    ASSERT_TRUE(FindPage(scene.picture, page));
-    EXPECT_GE(OverlapRatio(CornersOf(page), scene.sheets.front()), 0.96);
+    for (const auto &[seed, what] : {std::pair(7030u, "dark blue on dark gray wood"),
+                                     {30037, "brown on brown wood"},
+                                     {30271, "only the grain tells the desk from it"},
+                                     {30186, "with a frame, on a plain desk"}}) {
+        const Scene scene = MakeScene("band", seed, PhotoBox());
+        cv::RotatedRect page;
+        ASSERT_TRUE(FindPage(scene.picture, page)) << what;
+        EXPECT_GE(OverlapRatio(CornersOf(page), scene.sheets.front()), 0.96) << what;
+    }
+}
+
+TEST(PageScenes, TheCellsOfMatsAndClothsAreNoBands)
+{
+    for (const auto &[kind, seed] : {std::pair("mat", 9010u), {"pattern", 7019}}) {
+        const Scene scene = MakeScene(kind, seed, PhotoBox());
+        cv::RotatedRect page;
+        ASSERT_TRUE(FindPage(scene.picture, page)) << kind;
+        EXPECT_GE(OverlapRatio(CornersOf(page), scene.sheets.front()), 0.96) << kind;
+    }
+}
+
+// Writing on a dark strip between the paper and the frame's border is a footer, or a mat's name.
+TEST(PageScenes, AFooterThatRunsOutOfTheFrameIsKept)
+{
+    const cv::Scalar dark(45, 35, 30), wood(70, 105, 150), paper = cv::Scalar::all(230);
+    const auto bottomOfPage = [&](cv::Scalar desk) {
+        cv::Mat picture(1944, 2592, CV_8UC3, desk);
+        picture({150, 100, 2292, 1844}) = dark;
+        picture({150, 100, 2292, 1720}) = paper;
+        for (int y = 250; y < 1700; y += 70)
+            Write(picture, "Goods are sent within a week of the order, and paid a month later.",
+                  {300, y}, 1.8, dark);
+        Write(picture, "12 Mill Lane, Oakfield", {900, 1900}, 1.5, paper);
+        cv::RotatedRect page;
+        return FindPage(picture, page) ? page.boundingRect().br().y : picture.rows;
+    };
+    EXPECT_GT(bottomOfPage(wood), 1920);
+    EXPECT_NEAR(bottomOfPage(dark), 1820, 10);
+}
+
+TEST(PageScenes, NoPartOfADarkCoverIsSavedForIt)
+{
+    Dice dice(2);
+    const cv::Scalar gold(70, 140, 170);
+    cv::Mat bare(2592, 1944, CV_8UC3, cv::Scalar(30, 26, 26));
+    Write(bare, "Handbook", {600, 560}, 5, gold);
+    Write(bare, "Linden Freight", {720, 2400}, 2, gold);
+    cv::Mat withPicture = bare.clone(), withStripe = bare.clone();
+    PhotoBox().Take({1360, 900}, dice).copyTo(withPicture({290, 1280, 1360, 900}));
+    withStripe.rowRange(1750, 1870) = cv::Scalar(45, 195, 235);
+    for (const auto &[cover, what] : {std::pair(withPicture, "picture"), {withStripe, "stripe"}})
+        for (const int turn : {90, 270}) {
+            cv::RotatedRect page;
+            if (FindPage(RotateImage(cover, turn), page)) {
+                EXPECT_GT(page.size.area(), 0.97 * static_cast<double>(cover.total())) << what;
+            }
+        }
 }
 
 // A sheet's sides and the rim of its mat make an outline too, with a dark strip along one side. A

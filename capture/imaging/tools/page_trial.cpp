@@ -2,6 +2,7 @@
 // by kind, how many come out rightly. With a picture's name: draws those that don't, with what lies
 // there in green and what was found in red.
 
+#include "capture/imaging/geometry.h"
 #include "capture/imaging/page_search.h"
 #include "testkit/pages/in_threads.h"
 
@@ -63,12 +64,6 @@ Truth ReadTruth(const std::string &picture)
     return truth;
 }
 
-double SharedArea(const Outline &a, const Outline &b)
-{
-    Outline shared;
-    return cv::intersectConvexConvex(a, b, shared);
-}
-
 // At least 92 % of each sheet, and at most a tenth of other things; the gaps between sheets that
 // overlap are no fault of the cut.
 Answer Judge(const Outline &corners, const Truth &truth, cv::Size frame)
@@ -80,12 +75,10 @@ Answer Judge(const Outline &corners, const Truth &truth, cv::Size frame)
     }
     if (truth.sheets.empty())
         return answer;
-    const auto width = static_cast<float>(frame.width), height = static_cast<float>(frame.height);
-    Outline all, seen, box(4);
-    cv::intersectConvexConvex(corners, Outline{{0, 0}, {width, 0}, {width, height}, {0, height}},
-                              seen);
+    const Outline seen = CommonPart(corners, FrameOf(frame));
+    Outline all, box(4);
     for (const Outline &sheet : truth.sheets) {
-        answer.covered = std::min(answer.covered, SharedArea(seen, sheet) / cv::contourArea(sheet));
+        answer.covered = std::min(answer.covered, CommonArea(seen, sheet) / cv::contourArea(sheet));
         all.insert(all.end(), sheet.begin(), sheet.end());
     }
     if (truth.sheets.size() > 1)
@@ -93,7 +86,7 @@ Answer Judge(const Outline &corners, const Truth &truth, cv::Size frame)
     else
         box = all;
     const double wanted = cv::contourArea(box);
-    answer.others = (cv::contourArea(seen) - SharedArea(seen, box)) / wanted;
+    answer.others = (CommonArea(corners, FrameOf(frame)) - CommonArea(seen, box)) / wanted;
     answer.isRight = answer.covered >= 0.92 && answer.others <= 0.1;
     return answer;
 }
