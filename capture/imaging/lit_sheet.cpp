@@ -1,6 +1,7 @@
 #include "capture/imaging/lit_sheet.h"
 
 #include "capture/imaging/page_regions.h"
+#include "capture/imaging/printed_fields.h"
 #include "capture/imaging/steps.h"
 
 #include <algorithm>
@@ -61,15 +62,16 @@ int BrightnessInLight(const PageCells &page, const cv::Mat &sheet, double share)
     return light.empty() ? 0 : *lit;
 }
 
-cv::Mat FindLitSheet(const PageCells &page, const cv::Mat &ground)
+cv::Mat FindLitSheet(const cv::Mat &value, const PageCells &page, const cv::Mat &ground)
 {
     constexpr double fewestCells = 0.0004, facetPart = 0.002, largePart = 0.2; // of the page
     constexpr int unlikely = 64, likely = 128, sure = 230;
     constexpr double darkestShadow = 0.33; // of the light: darker things are no paper
     cv::Mat sheet = cv::Mat::zeros(page.brightness.size(), CV_8U);
     const auto fewest = static_cast<size_t>(fewestCells * static_cast<double>(sheet.total()));
-    std::vector<Region> others;
-    for (Region &region : FindRegions(page, MayBePaper(page, ground >= sure), fewest)) {
+    std::vector<Region> regions = FindRegions(page, MayBePaper(page, ground >= sure), fewest), others;
+    DropPrintedFields(value, page, regions);
+    for (Region &region : regions) {
         double sum = 0;
         for (const cv::Point &cell : region)
             sum += ground.at<uchar>(cell);
