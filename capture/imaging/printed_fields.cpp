@@ -98,7 +98,8 @@ bool IsPrinted(const cv::Mat &value, const PageCells &page, const Region &outlin
 {
     constexpr double nearlyAll = 0.8;
     const Edge edge = MeasureEdge(value, page, outline);
-    if (static_cast<double>(edge.steps.cells.size()) < nearlyAll * static_cast<double>(edge.length) ||
+    if (static_cast<double>(edge.steps.cells.size()) <
+            nearlyAll * static_cast<double>(edge.length) ||
         !IsSharp(edge.widths, static_cast<double>(value.cols) / page.brightness.cols))
         return false;
     return !ReachesBorder(outline, page.brightness.size()) ||

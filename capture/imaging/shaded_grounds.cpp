@@ -106,7 +106,8 @@ std::vector<Area> FindGrounds(const Samples &samples)
     int all = 0;
     for (const Area &area : areas)
         all += area.samples;
-    return all >= leastShare * static_cast<double>(samples.ground.total()) ? areas : std::vector<Area>();
+    return all >= leastShare * static_cast<double>(samples.ground.total()) ? areas
+                                                                           : std::vector<Area>();
 }
 
 // Of a table, or a marked line of text. The bar of a chart has one label.
@@ -145,10 +146,11 @@ void DrawOutline(const Area &area, const Samples &samples, cv::Mat &picture)
     cv::polylines(picture, outline, true, 0, thickness);
 }
 
-cv::Mat EvenedOut(const cv::Mat &gray, const Samples &samples, const std::vector<Area> &grounds, double paper)
+cv::Mat EvenedOut(const cv::Mat &gray, const Samples &samples, const std::vector<Area> &grounds,
+                  double paper)
 {
     constexpr double highest = 210; // what is brighter than its ground stays so
-    constexpr int wide = 7; // samples: paper that passed for print must not be washed out
+    constexpr int wide = 7;         // samples: paper that passed for print must not be washed out
     cv::Mat isGround = cv::Mat::zeros(samples.ground.size(), CV_8U);
     for (const Area &area : grounds)
         isGround(area.box) |= area.mask;
