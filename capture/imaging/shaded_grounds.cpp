@@ -17,19 +17,20 @@ constexpr int step = 5; // every so many pixels are looked at
 
 struct Samples
 {
-    cv::Mat ground; // the brightness between the writing
-    cv::Mat isInk, isEven;
+    cv::Mat ground;                  // the brightness between the writing
+    cv::Mat isInk, isMarked, isEven; // marks may be as faint as the grain of a desk
 };
 
 Samples TakeSamples(const cv::Mat &gray)
 {
-    constexpr double leastStep = 0.08, ink = 0.72, noise = 6;
+    constexpr double leastStep = 0.08, ink = 0.72, mark = 0.9, noise = 6;
     const cv::Mat near = cv::Mat::ones(3, 3, CV_8U);
     cv::Mat small, ground, change;
     cv::resize(gray, small, gray.size() / step, 0, 0, cv::INTER_NEAREST_EXACT);
     cv::morphologyEx(small, ground, cv::MORPH_CLOSE, near);
     cv::morphologyEx(ground, change, cv::MORPH_GRADIENT, near);
-    return {ground, small < ink * ground - noise, change <= leastStep * ground + noise};
+    return {ground, small < ink * ground - noise, small < mark * ground - noise,
+            change <= leastStep * ground + noise};
 }
 
 // Samples that hang together without a step in their ground.
@@ -39,6 +40,8 @@ struct Area
     cv::Mat mask; // of the box
     int samples;
     double brightness;
+
+    int Count(const cv::Mat &chosen) const { return cv::countNonZero(chosen(box) & mask); }
 };
 
 std::vector<Area> FindAreas(const Samples &samples)
@@ -63,15 +66,23 @@ std::vector<Area> FindAreas(const Samples &samples)
     return areas;
 }
 
-// With dark letters only. White ones leave gaps in an area, and photographs leave many.
+// With dark letters. Grain has few marks that are as dark, and mostly faint ones.
 bool IsWrittenOn(const Area &area, const Samples &samples)
 {
-    constexpr int fewest = 4, letters = 21; // samples
-    constexpr double least = 0.001, most = 0.35, brighter = 1.15;
+    constexpr int fewest = 4, marksByInk = 6;
+    constexpr double least = 0.001, most = 0.35;
+    const int ink = area.Count(samples.isInk);
+    return ink >= fewest && ink >= least * area.samples && ink <= most * area.samples &&
+           area.Count(samples.isMarked) <= marksByInk * ink;
+}
+
+// White letters leave bright gaps in an area, and photographs leave many.
+bool IsPlain(const Area &area, const Samples &samples)
+{
+    constexpr int letters = 21; // samples
+    constexpr double brighter = 1.15;
     constexpr double byInk = 2, uneven = 0.02; // thick writing leaves gaps too
-    const int ink = cv::countNonZero(samples.isInk(area.box) & area.mask);
-    if (ink < fewest || ink < least * area.samples || ink > most * area.samples)
-        return false;
+    const int ink = area.Count(samples.isInk);
     const cv::Mat near = cv::Mat::ones(letters, letters, CV_8U), ground = samples.ground(area.box);
     cv::Mat gaps, own, isSmooth;
     cv::copyMakeBorder(area.mask, gaps, letters, letters, letters, letters, cv::BORDER_CONSTANT);
@@ -100,14 +111,16 @@ std::vector<Area> FindGrounds(const Samples &samples)
     const auto isPrint = [&](const Area &area) {
         if (isLarge(area) && area.brightness >= asPaper * paper)
             return false;
-        return area.brightness < darkest * paper || !IsWrittenOn(area, samples);
+        return area.brightness < darkest * paper || !IsWrittenOn(area, samples) ||
+               !IsPlain(area, samples);
     };
     areas.erase(std::remove_if(areas.begin(), areas.end(), isPrint), areas.end());
     int all = 0;
     for (const Area &area : areas)
         all += area.samples;
-    return all >= leastShare * static_cast<double>(samples.ground.total()) ? areas
-                                                                           : std::vector<Area>();
+    if (all < leastShare * static_cast<double>(samples.ground.total()))
+        areas.clear();
+    return areas;
 }
 
 // Of a table, or a marked line of text. The bar of a chart has one label.
