@@ -3,10 +3,13 @@
 #include "capture/imaging/background_test.h"
 #include "capture/imaging/marker_ink.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/shaded_grounds.h"
 #include "capture/imaging/solid_print.h"
 #include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
+
+#include <algorithm>
 
 namespace
 {
@@ -29,17 +32,29 @@ struct LocalContrast
 LocalContrast MeasureContrast(const cv::Mat &gray, int window)
 {
     LocalContrast contrast;
-    cv::Mat darkest;
+    cv::Mat darkest, unused;
     cv::GaussianBlur(gray, contrast.smooth, {5, 5}, 0);
     const cv::Mat element = cv::getStructuringElement(cv::MORPH_RECT, {window, window});
     cv::dilate(contrast.smooth, contrast.brightest, element);
     cv::erode(contrast.smooth, darkest, element);
     contrast.range = contrast.brightest - darkest;
-    const double level =
-        cv::threshold(contrast.range, contrast.isHigh, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
-    if (level < minContrast)
-        contrast.isHigh = contrast.range > minContrast;
+    constexpr int fewer = 5; // so many times fewer rows tell the same level
+    const cv::Mat rows((gray.rows + fewer - 1) / fewer, gray.cols, CV_8U, contrast.range.data,
+                       fewer * contrast.range.step);
+    const double level = cv::threshold(rows, unused, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
+    contrast.isHigh = contrast.range > std::max<double>(level, minContrast);
     return contrast;
+}
+
+// On solid print: thin white letters have less contrast there than black ones on paper.
+cv::Mat DarkestWhitePrint(const cv::Mat &small, cv::Size picture)
+{
+    constexpr double brighter = 1.15, noise = 20;
+    cv::Mat ground;
+    cv::morphologyEx(small, ground, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
+    ground.convertTo(ground, CV_8U, brighter, noise);
+    cv::resize(ground, ground, picture);
+    return ground;
 }
 
 // Black that reaches the border passes for the desk, and would be whitened later with all that is
@@ -66,20 +81,21 @@ void CBinarization::LocalThreshold(cv::Mat &source, int blockSize, int offset, c
 }
 
 // Around writing a pixel is paper when it is close to the brightest one near it; elsewhere when it
-// is no darker than the background less its noise. Solid print is black all over.
+// is no darker than the background less its noise. Solid print is black but for its letters.
 cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, int contrastWindow,
                                          double contrastFraction)
 {
     if (IsEmptyPicture(source))
         return {};
-    const cv::Mat gray = WithoutMarker(ToGray(source), source);
+    const cv::Mat gray = WithoutShading(WithoutMarker(ToGray(source), source));
     cv::Mat limit = DarkestPaper(gray, backgroundWindow, minNoise, maxNoise);
 
-    cv::Mat solid = FindSolidPrint(Shrink(gray, 0.1));
+    const cv::Mat small = Shrink(gray, 0.1);
+    cv::Mat solid = FindSolidPrint(small);
     const bool hasSolidPrint = cv::countNonZero(solid) > 0;
     if (hasSolidPrint) {
         cv::resize(solid, solid, gray.size(), 0, 0, cv::INTER_NEAREST);
-        limit.setTo(255, solid);
+        DarkestWhitePrint(small, gray.size()).copyTo(limit, solid);
     }
     LocalContrast contrast = MeasureContrast(gray, contrastWindow);
     ShowStep("near writing", contrast.isHigh);

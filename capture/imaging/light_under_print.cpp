@@ -162,13 +162,18 @@ void FillEdges(cv::Mat &ground)
 
 } // namespace
 
+cv::Mat SpreadOverGaps(const cv::Mat &brightness, const cv::Mat &isKnown)
+{
+    cv::Mat known, light;
+    isKnown.convertTo(known, CV_32F, 1.0 / 255);
+    brightness.convertTo(light, CV_32F);
+    FillGaps(light, known).convertTo(light, CV_8U);
+    return light;
+}
+
 PrintLight SpreadLight(const PageCells &page, const cv::Mat &sheet)
 {
-    cv::Mat isKnown, measured;
-    sheet.convertTo(isKnown, CV_32F, 1.0 / 255);
-    page.brightness.convertTo(measured, CV_32F);
-    PrintLight found{{}, sheet.clone()};
-    FillGaps(measured, isKnown).convertTo(found.light, CV_8U);
+    PrintLight found{SpreadOverGaps(page.brightness, sheet), sheet.clone()};
     FollowRimsAcrossPrint(page, sheet, found);
     FillEdges(found.ground);
     ShowStep("light", found.light);

@@ -1,7 +1,10 @@
 #include "capture/imaging/lit_sheet.h"
 
 #include "capture/imaging/page_regions.h"
+#include "capture/imaging/printed_fields.h"
 #include "capture/imaging/steps.h"
+
+#include <opencv2/imgproc.hpp>
 
 #include <algorithm>
 
@@ -17,8 +20,19 @@ bool CutsThroughLetters(const Rim &rim)
            static_cast<double>(rim.crossed) > crossed * static_cast<double>(rim.cells.size());
 }
 
-// The facets of a crumpled page may lie beside other facets only. Small parts with the edges of a
-// box are the rows of a table, however tightly they are written on.
+// A row or a cell of a table, however tightly it is written on. Any short rim lies on a few
+// straight lines, so its shape must tell as well.
+bool IsPartOfTable(const Region &region, const Rim &rim)
+{
+    constexpr double filled = 0.85;
+    constexpr int longer = 4;
+    const cv::Rect box = cv::boundingRect(region);
+    return EndsAtBox(region, rim.cells) &&
+           (std::max(box.width, box.height) >= longer * std::min(box.width, box.height) ||
+            static_cast<double>(region.size()) >= filled * box.area());
+}
+
+// The facets of a crumpled page may lie beside other facets only.
 void JoinAcrossLetters(const PageCells &page, std::vector<Region> regions, cv::Mat &sheet)
 {
     constexpr double shadowPart = 0.05; // of the page
@@ -26,7 +40,7 @@ void JoinAcrossLetters(const PageCells &page, std::vector<Region> regions, cv::M
         const Rim rim = FindRim(page, region, sheet, sharpRim);
         const bool isLarge =
             static_cast<double>(region.size()) >= shadowPart * static_cast<double>(sheet.total());
-        if (!CutsThroughLetters(rim) || (!isLarge && EndsAtBox(region, rim.cells)))
+        if (!CutsThroughLetters(rim) || (!isLarge && IsPartOfTable(region, rim)))
             return false;
         AddRegion(region, sheet);
         return true;
@@ -61,15 +75,17 @@ int BrightnessInLight(const PageCells &page, const cv::Mat &sheet, double share)
     return light.empty() ? 0 : *lit;
 }
 
-cv::Mat FindLitSheet(const PageCells &page, const cv::Mat &ground)
+cv::Mat FindLitSheet(const cv::Mat &value, const PageCells &page, const cv::Mat &ground)
 {
     constexpr double fewestCells = 0.0004, facetPart = 0.002, largePart = 0.2; // of the page
     constexpr int unlikely = 64, likely = 128, sure = 230;
     constexpr double darkestShadow = 0.33; // of the light: darker things are no paper
     cv::Mat sheet = cv::Mat::zeros(page.brightness.size(), CV_8U);
     const auto fewest = static_cast<size_t>(fewestCells * static_cast<double>(sheet.total()));
-    std::vector<Region> others;
-    for (Region &region : FindRegions(page, MayBePaper(page, ground >= sure), fewest)) {
+    std::vector<Region> regions = FindRegions(page, MayBePaper(page, ground >= sure), fewest),
+                        others;
+    DropPrintedFields(value, page, regions);
+    for (Region &region : regions) {
         double sum = 0;
         for (const cv::Point &cell : region)
             sum += ground.at<uchar>(cell);

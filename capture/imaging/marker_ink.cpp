@@ -64,6 +64,15 @@ bool HasWhiteLetters(const cv::Mat &area, const cv::Mat &paper)
     return Share(inner & ~patches, area) > written;
 }
 
+// More than the labels of a chart, and thinner than its dark parts.
+bool HasDarkLetters(const cv::Mat &area, const Samples &samples)
+{
+    constexpr double written = 0.04, darker = 0.75;
+    cv::Mat ground;
+    cv::morphologyEx(samples.brightest, ground, cv::MORPH_CLOSE, cv::Mat::ones(5, 5, CV_8U));
+    return Share(samples.brightest < darker * ground, area) > written;
+}
+
 // Hardly any print is as pale as highlighters are.
 bool IsPale(const cv::Mat &ink, const cv::Mat &paper, const Samples &samples)
 {
@@ -77,15 +86,14 @@ bool IsPale(const cv::Mat &ink, const cv::Mat &paper, const Samples &samples)
 // around.
 double PaperAround(const cv::Mat &area, const Samples &samples, cv::Size page)
 {
-    constexpr double written = 0.005, onPaper = 0.5, coloured = 0.5;
-    constexpr int darkStroke = 128;
+    constexpr double onPaper = 0.5, coloured = 0.5;
     cv::Mat around;
     cv::dilate(area, around, cv::Mat::ones(7, 7, CV_8U));
     around &= ~area;
     const cv::Mat paper = samples.paper & around, ink = samples.ink & area;
     const bool isMarker = Share(samples.ink, area) > coloured && Share(paper, around) > onPaper &&
-                          (Share(samples.brightest < darkStroke, area) > written ||
-                           (IsStroke(ink, page) && IsPale(ink, paper, samples) &&
+                          (HasDarkLetters(area, samples) ||
+                           (IsStroke(area & ~samples.paper, page) && IsPale(ink, paper, samples) &&
                             !HasWhiteLetters(area, samples.paper)));
     return isMarker ? cv::mean(samples.gray, paper)[0] : 0;
 }
@@ -123,13 +131,21 @@ cv::Mat MeanNear(const cv::Mat &gray, const cv::Mat &chosen, int around)
     return mean;
 }
 
+// How bright the paper is, or would be, near every sample.
+cv::Mat PaperOf(const Samples &samples, const cv::Mat &marked)
+{
+    constexpr int around = 61;
+    cv::Mat paper = MeanNear(samples.gray, samples.paper, around);
+    marked.copyTo(paper, (paper == 0) | (marked == 0));
+    return paper;
+}
+
 // How bright the marked ground is near every sample, of 255 on the paper around it. What isn't
 // marked is 255.
-cv::Mat GroundOf(const Samples &samples, const cv::Mat &marked)
+cv::Mat GroundOf(const Samples &samples, const cv::Mat &paper)
 {
-    constexpr int thick = 15, around = 61;
-    cv::Mat paper = MeanNear(samples.gray, samples.paper, around), ground;
-    marked.copyTo(paper, (paper == 0) | (marked == 0));
+    constexpr int thick = 15;
+    cv::Mat ground;
     cv::divide(MeanNear(samples.gray, samples.ink, thick), paper, ground, 255);
     ground.setTo(255, ground == 0);
     return ground;
@@ -148,8 +164,13 @@ cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture)
     if (box.empty())
         return gray;
     cv::Mat result = gray.clone(), marks = result(cv::Rect(box.tl() * kStep, box.size() * kStep));
-    cv::resize(GroundOf(samples, marked)(box), ground, marks.size(), 0, 0, cv::INTER_NEAREST);
+    cv::Mat paper = PaperOf(samples, marked);
+    cv::resize(GroundOf(samples, paper)(box), ground, marks.size(), 0, 0, cv::INTER_NEAREST);
+    cv::resize(paper(box), paper, marks.size(), 0, 0, cv::INTER_NEAREST);
     ShowStep("marked ground", ground);
-    cv::divide(marks, ground, marks, 255);
+    cv::Mat lifted;
+    cv::divide(marks, ground, lifted, 255);
+    cv::min(lifted, paper, lifted); // or the paper beside the mark would glow
+    cv::max(marks, lifted, marks);
     return result;
 }

@@ -171,7 +171,7 @@ cv::Mat FindPrint(const cv::Mat &sheet)
 }
 
 // Where much is printed, the paper doesn't tell what light lies on that.
-std::vector<CastShadow> TakeShadowsOffPrint(PageCells &page, cv::Mat &sheet)
+std::vector<CastShadow> TakeShadowsOffPrint(const cv::Mat &value, PageCells &page, cv::Mat &sheet)
 {
     constexpr double mostlyPaper = 0.8, leastLeft = 0.5;
     const int cells = cv::countNonZero(sheet);
@@ -185,7 +185,7 @@ std::vector<CastShadow> TakeShadowsOffPrint(PageCells &page, cv::Mat &sheet)
         shadows.push_back(shadow);
         lit = WithoutShadow(lit, shadow);
     }
-    const cv::Mat litSheet = shadows.empty() ? sheet : FindLitSheet(lit, MapGround(lit));
+    const cv::Mat litSheet = shadows.empty() ? sheet : FindLitSheet(value, lit, MapGround(lit));
     if (cv::countNonZero(litSheet) < leastLeft * cells)
         return {};
     page = lit;
@@ -242,7 +242,7 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     const std::vector<StraightShadow> shadows = FindStraightShadows(measured);
     PageCells page = shadows.empty() ? measured : WithoutShadows(measured, shadows);
     const cv::Mat ground = MapGround(page);
-    cv::Mat sheet = FindLitSheet(page, ground);
+    cv::Mat sheet = FindLitSheet(value, page, ground);
     PaperLight light;
     light.colour = ColourInLight(measured, sheet);
     light.isPaper = IsPaper(page, sheet, light.colour, minPaperMean);
@@ -254,7 +254,7 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     }
     std::vector<CastShadow> others;
     if (pageType != ePageCard)
-        others = TakeShadowsOffPrint(page, sheet);
+        others = TakeShadowsOffPrint(value, page, sheet);
     light.colour = light.isPaper ? PaperColour(light.colour, sheet) : cv::Vec3b::all(255);
     light.hasWhitePrint = HasWhitePrint(page, light.colour);
     light.tints = TintsOfLight(measured, sheet);

@@ -8,6 +8,8 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include <algorithm>
+
 namespace
 {
 
@@ -25,6 +27,27 @@ cv::Mat WithoutShadows(const cv::Mat &gray, int blockSize)
     return bright &
            (gray > darkestPaper *
                        EstimateBackground(gray, {0.1, BackgroundSettings::Median, window, 0, 0}));
+}
+
+// Those not found yet, from the picture enlarged by that scale.
+void AddQrCodes(const cv::Mat &gray, double scale, int blockSize, int openingSize,
+                std::vector<ScannedCode> &found)
+{
+    cv::Mat large;
+    cv::resize(gray, large, {}, scale, scale, cv::INTER_CUBIC);
+    cv::Mat binary = WithoutShadows(large, blockSize);
+    const int opening = cvRound(openingSize * scale);
+    if (opening > 0)
+        cv::morphologyEx(binary, binary, cv::MORPH_OPEN, cv::Mat::ones(opening, opening, CV_8U));
+    std::vector<ScannedCode> codes;
+    ScanWithZBar(binary, CodeKinds::QrOnly, codes);
+    for (ScannedCode &code : codes) {
+        for (cv::Point &corner : code.outline)
+            corner /= scale;
+        if (std::none_of(found.begin(), found.end(),
+                         [&code](const ScannedCode &known) { return known.text == code.text; }))
+            found.push_back(std::move(code));
+    }
 }
 
 } // namespace
@@ -67,14 +90,9 @@ bool CRecognizeBarcode::RecognizeQRCode(std::vector<std::string> &codes, cv::Mat
     codes.clear();
     outlines.clear();
     image = ToGray(image);
-    cv::Mat binary = WithoutShadows(image, m_blockSize);
-    if (openingSize > 0)
-        cv::morphologyEx(
-            binary, binary, cv::MORPH_OPEN,
-            cv::getStructuringElement(cv::MORPH_RECT, cv::Size(openingSize, openingSize)));
-
     std::vector<ScannedCode> found;
-    ScanWithZBar(binary, CodeKinds::QrOnly, found);
+    for (const double scale : {1.0, 2.0}) // modules of two pixels don't survive black and white
+        AddQrCodes(image, scale, m_blockSize, openingSize, found);
     if (found.empty()) // pale codes are no darker than a shadow
         ScanWithZBar(image, CodeKinds::QrOnly, found);
     Append(codes, found);

@@ -168,6 +168,22 @@ TEST(BarcodeTest, QrPassReadsPaleCodes)
     EXPECT_THAT(codes, ElementsAre("QR-Code", "pale"));
 }
 
+TEST(BarcodeTest, QrPassReadsSmallCodesBesideLargeOnes)
+{
+    cv::Mat page = Paper(), small;
+    cv::resize(DrawQrCode("https://example.org/small", 8), small, {}, 0.25, 0.25, cv::INTER_AREA);
+    Paste(page, DrawQrCode("large", 8), {100, 300});
+    Paste(page, small, {900, 500});
+    page = Photographed(page);
+    std::vector<std::string> codes;
+    std::vector<cv::RotatedRect> outlines;
+    CRecognizeBarcode().RecognizeQRCode(codes, page, outlines, 0);
+    EXPECT_THAT(codes, ElementsAre("QR-Code", "large", "QR-Code", "https://example.org/small"));
+    ASSERT_EQ(outlines.size(), 2u);
+    EXPECT_NEAR(outlines[1].center.x, 900 + small.cols / 2, 4);
+    EXPECT_NEAR(outlines[1].center.y, 500 + small.rows / 2, 4);
+}
+
 TEST(BarcodeTest, QrPassTellsWhereTheCodeLies)
 {
     cv::Mat page = Paper();

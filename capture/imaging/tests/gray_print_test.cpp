@@ -1,0 +1,167 @@
+// Printed gray stays, and what is written on it can be read; gray that the light makes goes.
+
+#include "capture/imaging/binarization.h"
+#include "capture/imaging/image_process.h"
+#include "capture/imaging/lit_sheet.h"
+#include "testkit/pages/print.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <gtest/gtest.h>
+
+namespace
+{
+
+const cv::Mat &Letter()
+{
+    static const cv::Mat picture = testkit::PrintPage({}).picture;
+    return picture;
+}
+
+cv::Mat White(cv::Size size = Letter().size())
+{
+    return cv::Mat(size, CV_8UC3, cv::Scalar::all(255));
+}
+
+cv::Mat Times(const cv::Mat &print, const cv::Mat &ground)
+{
+    cv::Mat page;
+    cv::multiply(print, ground, page, 1.0 / 255);
+    return page;
+}
+
+cv::Mat Photographed(const cv::Mat &print)
+{
+    cv::Mat page, noise(print.size(), CV_16SC3);
+    cv::GaussianBlur(print * 0.85, page, {}, 0.8);
+    cv::RNG(5).fill(noise, cv::RNG::NORMAL, 0, 2);
+    cv::add(page, noise, page, cv::noArray(), CV_8U);
+    return page;
+}
+
+cv::Mat Green(const cv::Mat &picture)
+{
+    cv::Mat green;
+    cv::extractChannel(picture, green, 1);
+    return green;
+}
+
+cv::Mat Cleaned(const cv::Mat &print)
+{
+    cv::Mat page = Photographed(print), result;
+    EXPECT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
+    return Green(result);
+}
+
+cv::Mat Ink(const cv::Mat &print)
+{
+    cv::Mat binary = CBinarization().AdaptiveThreshold(Photographed(print), 121, 10, 0.35);
+    CBinarization().RemoveNoise(binary, 5);
+    return binary == 0;
+}
+
+double Share(const cv::Mat &part, const cv::Mat &all)
+{
+    return cv::countNonZero(part & all) / static_cast<double>(cv::countNonZero(all));
+}
+
+cv::Mat Widened(const cv::Mat &mask)
+{
+    cv::Mat wide;
+    cv::dilate(mask, wide, cv::Mat::ones(5, 5, CV_8U));
+    return wide;
+}
+
+void Write(cv::Mat &page, const std::string &text, cv::Point at, int gray = 25, int thickness = 2)
+{
+    cv::putText(page, text, at, cv::FONT_HERSHEY_SIMPLEX, 0.9, cv::Scalar::all(gray), thickness,
+                cv::LINE_AA);
+}
+
+} // namespace
+
+TEST(GrayPrint, StaysWhereWritingRunsAcrossItsEdge)
+{
+    const cv::Scalar gray = cv::Scalar::all(180);
+    cv::Mat column = White(), logo = White(), watermark = White(), sidebar = White();
+    column(cv::Rect(600, 500, 400, 1300)).setTo(gray);
+    cv::circle(logo, {820, 1100}, 450, gray, cv::FILLED, cv::LINE_AA);
+    cv::putText(watermark, "COPY", {250, 1300}, cv::FONT_HERSHEY_SIMPLEX, 14, gray, 70,
+                cv::LINE_AA);
+    sidebar.colRange(0, 500).setTo(gray);
+    cv::Mat twoColumns = Letter().clone();
+    twoColumns(cv::Range(450, twoColumns.rows), cv::Range(450, 560)).setTo(cv::Scalar::all(255));
+    for (const auto &[name, print, ground] :
+         {std::tuple("column", Letter(), column), std::tuple("logo", Letter(), logo),
+          std::tuple("watermark", Letter(), watermark),
+          std::tuple("sidebar", twoColumns, sidebar)}) {
+        const cv::Mat clean = Cleaned(Times(print, ground)), isBare = ~Widened(Green(print) < 235);
+        EXPECT_LT(Share(clean > 220, isBare & ~Widened(Green(ground) > 180)), 0.02) << name;
+        EXPECT_LT(Share(clean < 240, isBare & ~Widened(Green(ground) < 255)), 0.01) << name;
+    }
+}
+
+// Short creases look as straight as the edges of a table's cells.
+TEST(GrayPrint, IsNotSeenInTheFacetOfACrumpledPage)
+{
+    const cv::Mat print = Letter()(cv::Rect(250, 300, 1100, 1400));
+    cv::Mat light = White(print.size()), ground;
+    light(cv::Rect(0, 0, 260, 200)).setTo(cv::Scalar::all(190));
+    light(cv::Rect(0, 0, 120, 460)).setTo(cv::Scalar::all(190));
+    cv::GaussianBlur(light, light, {}, 1);
+    const cv::Mat page = Photographed(Times(print, light)), value = Green(page);
+    const PageCells cells = MeasureCells(value, page, 140);
+    cv::resize(Green(light) > 220, ground, cells.brightness.size()); // as a map may see it
+    EXPECT_GT(Share(FindLitSheet(value, cells, ground), ground == 0), 0.8);
+}
+
+TEST(BlackAndWhite, LeavesOnlyTheWritingOfShadedRowsAndSharpShadows)
+{
+    const cv::Size size(1200, 1600);
+    cv::Mat print = White(size), gray = White(size), orange = White(size), shadow = White(size);
+    for (int y = 200; y < 1400; y += 50) {
+        Write(print, "12 boxes of paper       delivered on Monday       140.50", {130, y + 34});
+        if (y % 100 == 0) {
+            gray(cv::Rect(100, y, 1000, 50)).setTo(cv::Scalar::all(110 + y / 20));
+            orange(cv::Rect(100, y, 1000, 50)).setTo(cv::Scalar(140, 170, 205));
+        }
+    }
+    cv::line(shadow, {1300, 1500}, {500, 600}, cv::Scalar::all(120), 400);
+    cv::GaussianBlur(shadow, shadow, {}, 2);
+    const cv::Mat letters = Green(print) < 100;
+    for (const auto &[name, ground] :
+         {std::pair("gray", gray), std::pair("orange", orange), std::pair("shadow", shadow)}) {
+        const cv::Mat ink = Ink(Times(print, ground));
+        EXPECT_GT(Share(ink, letters), 0.97) << name;
+        EXPECT_LT(Share(~Widened(letters), ink), 0.01) << name;
+    }
+}
+
+TEST(BlackAndWhite, OutlinesTheLabelledPartsOfCharts)
+{
+    cv::Mat page = Letter().clone();
+    page.rowRange(700, 1500).setTo(cv::Scalar::all(255));
+    cv::Mat bar = White(), pie = White(), labels = White();
+    bar(cv::Rect(250, 800, 140, 600)).setTo(cv::Scalar::all(160));
+    cv::circle(pie, {1000, 1100}, 250, {60, 130, 235}, cv::FILLED);
+    for (const cv::Point &at : {cv::Point(280, 860), {880, 1020}, {1060, 1050}, {960, 1220}})
+        Write(labels, "25 %", at);
+    const cv::Mat ink = Ink(Times(Times(page, labels), Times(bar, pie)));
+    for (const cv::Mat &part : {bar, pie}) {
+        const cv::Mat inside = Green(part) < 255;
+        EXPECT_GT(Share(Widened(Widened(Widened(ink))), inside & Widened(~inside)), 0.95);
+        EXPECT_LT(Share(ink, inside), 0.1);
+    }
+    EXPECT_GT(Share(ink, Green(labels) < 100), 0.97);
+}
+
+TEST(BlackAndWhite, KeepsThinWhiteLettersOnGray)
+{
+    cv::Mat page = Letter().clone(), header = page(cv::Rect(150, 700, 1300, 80));
+    page.rowRange(660, 820).setTo(cv::Scalar::all(255));
+    header.setTo(cv::Scalar::all(140));
+    Write(header, "Item       Quantity       Price       Total", {30, 50}, 235, 2);
+    const cv::Mat ink = Ink(page)(cv::Rect(150, 700, 1300, 80)), letters = Green(header) > 225;
+    EXPECT_LT(Share(ink, letters), 0.1);
+    EXPECT_GT(Share(ink, ~Widened(letters)), 0.95);
+}
