@@ -23,7 +23,7 @@ struct Samples
 
 Samples TakeSamples(const cv::Mat &gray)
 {
-    constexpr double leastStep = 0.08, ink = 0.72, mark = 0.9, noise = 6;
+    constexpr double leastStep = 0.08, ink = 0.8, mark = 0.9, noise = 6;
     const cv::Mat near = cv::Mat::ones(3, 3, CV_8U);
     cv::Mat small, ground, change;
     cv::resize(gray, small, gray.size() / step, 0, 0, cv::INTER_NEAREST_EXACT);
@@ -123,6 +123,17 @@ std::vector<Area> FindGrounds(const Samples &samples)
     return areas;
 }
 
+// Letters there have too little contrast beside those in the light.
+bool LiesInSoftShadow(const std::vector<Area> &grounds, const Samples &samples)
+{
+    constexpr double dim = 0.75, part = 0.03; // of its usual light; of the paper
+    return std::any_of(grounds.begin(), grounds.end(), [&samples](const Area &area) {
+        const int shaded =
+            cv::countNonZero((samples.ground(area.box) < dim * area.brightness) & area.mask);
+        return shaded > part * static_cast<double>(samples.ground.total());
+    });
+}
+
 // Of a table, or a marked line of text. The bar of a chart has one label.
 bool IsRow(const Area &area, const Samples &samples)
 {
@@ -190,7 +201,8 @@ cv::Mat WithoutShading(const cv::Mat &gray)
         std::minmax_element(grounds.begin(), grounds.end(), [](const Area &a, const Area &b) {
             return a.brightness < b.brightness;
         });
-    if (grounds.empty() || darkest->brightness >= alike * brightest->brightness)
+    if (grounds.empty() || (darkest->brightness >= alike * brightest->brightness &&
+                            !LiesInSoftShadow(grounds, samples)))
         return gray;
     cv::Mat result = EvenedOut(gray, samples, grounds, brightest->brightness);
     for (const Area &area : grounds)

@@ -36,19 +36,27 @@ bool EndsSharply(const cv::Mat &picture, const cv::Mat &area, int ground)
            nearlyAll * cv::countNonZero(around);
 }
 
+// Without its rim, except along the page's edge.
+cv::Mat Within(const cv::Mat &area)
+{
+    cv::Mat inner;
+    cv::erode(area, inner, cv::Mat::ones(3, 3, CV_8U), {-1, -1}, 1, cv::BORDER_CONSTANT, 255);
+    return inner;
+}
+
 // What is written in a shadow is darker than the paper there, and what is written on a dark ground
 // is brighter. A shadow on bare paper comes in over the page's edge.
 bool IsDarkPrint(const cv::Mat &picture, const cv::Mat &area, bool reachesBorder)
 {
     constexpr double even = 0.6, written = 0.02;
     const int ground = MedianOf(picture, area);
-    cv::Mat inner;
-    cv::erode(area, inner, cv::Mat::ones(3, 3, CV_8U), {-1, -1}, 1, cv::BORDER_CONSTANT, 255);
+    const cv::Mat inner = Within(area);
     const int all = cv::countNonZero(inner);
     const cv::Mat isBright = inner & (picture > clearly * ground);
-    cv::Mat patches; // no strokes of letters
-    cv::morphologyEx(isBright, patches, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
-    const int bright = cv::countNonZero(isBright), letters = cv::countNonZero(isBright & ~patches);
+    cv::Mat broad; // without the strokes of letters, but with the soft rim of a shadow
+    cv::morphologyEx(picture, broad, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
+    const int bright = cv::countNonZero(isBright);
+    const int letters = cv::countNonZero(isBright & Within(inner) & (picture > clearly * broad));
     const int dark = cv::countNonZero(inner & (picture * clearly < ground));
     return all > 0 && all - bright - dark >= even * all && dark <= bright &&
            (!reachesBorder || letters >= dark + written * all) &&

@@ -137,6 +137,22 @@ TEST(BlackAndWhite, LeavesOnlyTheWritingOfShadedRowsAndSharpShadows)
     }
 }
 
+// Its brighter rim is no white writing on a black band.
+TEST(BlackAndWhite, KeepsTheWritingInASoftShadowAndNothingElse)
+{
+    cv::Mat print = Letter().clone();
+    print.rowRange(900, print.rows).setTo(cv::Scalar::all(255));
+    const cv::Mat letters = Green(print) < 100;
+    for (const double rim : {25, 40, 70}) {
+        cv::Mat shadow = White();
+        cv::line(shadow, {1500, -100}, {200, 2500}, cv::Scalar::all(115), 500);
+        cv::blur(shadow, shadow, cv::Size2d(3 * rim, 3 * rim));
+        const cv::Mat ink = Ink(Times(print, shadow));
+        EXPECT_GT(Share(ink, letters), 0.97) << rim;
+        EXPECT_LT(Share(~Widened(letters), ink), 0.01) << rim;
+    }
+}
+
 TEST(BlackAndWhite, OutlinesTheLabelledPartsOfCharts)
 {
     cv::Mat page = Letter().clone();
