@@ -182,6 +182,24 @@ bool IsPossible(const BookShape &shape)
     return true;
 }
 
+// On a white desk one side may be fainter yet than the others. Not so beside one that stands out:
+// that may be the rim of a picture, which has pulled the outline off the paper's edge.
+bool HasOneFaintSide(const std::vector<SideEdge> &edges)
+{
+    constexpr double faintest = 6, standsOut = 80; // gray levels
+    int faint = 0;
+    for (const SideEdge &edge : edges) {
+        if (edge.change > standsOut)
+            return false;
+        if (edge.IsSeen())
+            continue;
+        if (edge.isOuter || edge.isAtRim || edge.change < faintest)
+            return false;
+        faint++;
+    }
+    return faint == 1;
+}
+
 FoundBook Judge(const BookFit &fit, const View &view)
 {
     FoundBook book;
@@ -198,7 +216,8 @@ FoundBook Judge(const BookFit &fit, const View &view)
         hidden += edge.isHidden && !edge.IsClear() && !edge.isOuter;
     }
     book.isSeenAllAround = seen == edges.size();
-    book.isSeenButForOneSide = hidden == 1 && clear + hidden == edges.size();
+    book.isSeenButForOneSide =
+        (hidden == 1 && clear + hidden == edges.size()) || HasOneFaintSide(edges);
     return book;
 }
 

@@ -261,14 +261,21 @@ private:
                    (endsEvenly || m_steps.FallAt(at, way) >= m_clear);
         });
     }
-    // A shadow has the desk's tint. What is narrow may be the cover.
+    // A shadow has the desk's tint. What is narrow and much darker than the desk may be the cover.
     Distances FindOtherTints(const Side &side) const
     {
         constexpr double coverWidth = 0.018; // of the picture's width
+        constexpr int muchDarker = 50;       // gray levels
         Distances others = Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
             return m_tints.HeightAt(at, way) >= m_tinted;
         });
-        others.colRange(0, m_reach + cvRound(coverWidth * m_size.width)).setTo(0);
+        const Distances heights =
+            Measure(side.places, m_reach,
+                    [&](cv::Point2d at, cv::Point2d way) { return m_steps.HeightAt(at, way); });
+        cv::Mat high;
+        cv::dilate(heights >= muchDarker, high, cv::Mat::ones(1, 2 * band + 1, CV_8U));
+        const cv::Range narrow(0, m_reach + cvRound(coverWidth * m_size.width));
+        others.colRange(narrow).setTo(0, high.colRange(narrow));
         return others;
     }
 
@@ -312,6 +319,15 @@ bool AreAtRim(const std::vector<RimPlace> &places, cv::Size picture)
     const auto isAtRim = [&](const RimPlace &place) { return !within.contains(place.at); };
     return 4 * std::count_if(places.begin(), places.end(), isAtRim) >=
            static_cast<ptrdiff_t>(places.size());
+}
+
+// Beside the spine the paper's edge is lost in the shadow of the gutter.
+Side WithoutGutter(Side side)
+{
+    const auto dark = static_cast<ptrdiff_t>(side.IsOuter() ? 0 : side.places.size() / 6);
+    side.places.erase(side.places.begin(), side.places.begin() + dark);
+    side.ways.erase(side.ways.begin(), side.ways.begin() + dark);
+    return side;
 }
 
 // The line furthest out that is an edge all along and has nothing but paper before it.
@@ -386,8 +402,10 @@ void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
     const Outskirts outskirts(small, mapped, cvRound(farthest * small.cols));
     const std::vector<Side> sides = SidesOf(fit);
     std::vector<Line> lines;
-    for (const Side &side : sides)
+    for (const Side &whole : sides) {
+        const Side side = WithoutGutter(whole);
         lines.push_back(FindOutermost(side, outskirts.Beside(side), cvRound(near * small.cols)));
+    }
     Follow(fit, sides, lines, 1);
 }
 
