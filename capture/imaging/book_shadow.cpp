@@ -186,13 +186,14 @@ void Improve(Shadow &shadow, const cv::Mat1f &ground)
             std::clamp(shadow.parts[part] + change.at<float>(part), least[part], most[part]);
 }
 
-// What is printed ends more sharply than a shadow, and mostly down the page, as the page itself
-// does.
-bool EndsLikePrint(const Shadow &shadow)
+// What is printed ends more sharply than a shadow. Within one page and upright, as the page itself
+// ends at the spine, it is print even where the camera has blurred it.
+bool EndsLikePrint(const Shadow &shadow, int spine)
 {
-    constexpr double sharp = 0.7, blurred = 1.5, upright = 5;
-    const bool isUpright = std::abs(shadow.parts[Shadow::Slant]) < upright;
-    return std::exp(shadow.parts[Shadow::Width]) < (isUpright ? blurred : sharp);
+    constexpr double sharp = 0.6, blurred = 1.5, upright = 5, beside = 10;
+    const bool coversSpine = (spine - shadow.parts[Shadow::Place]) * shadow.side > beside;
+    const bool isPanel = !coversSpine && std::abs(shadow.parts[Shadow::Slant]) < upright;
+    return std::exp(shadow.parts[Shadow::Width]) < (isPanel ? blurred : sharp);
 }
 
 // A rim takes the same share of the light in all rows, and on paper exactly that. The edges in a
@@ -242,18 +243,18 @@ bool BleachesNothing(const Shadow &shadow, const cv::Mat1f &ground)
     return cv::countNonZero(bleached) < mostShare * static_cast<double>(ground.total());
 }
 
-bool IsShadow(const Shadow &shadow, const cv::Mat1f &ground)
+bool IsShadow(const Shadow &shadow, const cv::Mat1f &ground, int spine)
 {
     constexpr double shallowest = 0.2;
-    return shadow.parts[Shadow::Depth] >= shallowest && !EndsLikePrint(shadow) &&
+    return shadow.parts[Shadow::Depth] >= shallowest && !EndsLikePrint(shadow, spine) &&
            HasRimOfShadow(shadow, ground) && IsDarkBehindRim(shadow, ground) &&
            BleachesNothing(shadow, ground);
 }
 
-void Lift(cv::Mat &picture, const Shadow &shadow)
+// The scale is that from the picture's columns to the ground's.
+void Lift(cv::Mat &picture, const Shadow &shadow, double scale)
 {
     constexpr int fine = 4; // steps in a pixel
-    const double scale = static_cast<double>(height) / picture.rows;
     cv::Mat1f distances(1, 2 * fine * picture.cols);
     for (int i = 0; i < distances.cols; i++)
         distances(i) = static_cast<float>((double(i) / fine - picture.cols + 0.5) * scale);
@@ -273,17 +274,18 @@ void LiftShadowAtSpine(cv::Mat &picture, int spine)
 {
     constexpr int rounds = 10;
     constexpr double faintest = 0.1; // that is worth improving
-    const cv::Mat1f ground = GroundOf(picture);
-    const int middle = spine * height / picture.rows, reach = ground.cols * 3 / 10;
-    const cv::Range near = cv::Range(middle - reach, middle + reach) & cv::Range(0, ground.cols);
-    if (near.size() < height / 4)
+    if (picture.rows < height / 2 || picture.cols < picture.rows / 2)
         return;
+    const cv::Mat1f ground = GroundOf(picture);
+    const double scale = static_cast<double>(ground.cols) / picture.cols;
+    const int middle = cvRound(spine * scale), reach = ground.cols * 3 / 10;
+    const cv::Range near = cv::Range(middle - reach, middle + reach) & cv::Range(0, ground.cols);
     for (const int cell : {1, 4, 16}) { // for sharp rims and for soft ones
         Shadow shadow = GuessShadow(ground, near, cell);
         for (int round = 0; round < rounds && shadow.parts[Shadow::Depth] > faintest; round++)
             Improve(shadow, ground);
-        if (IsShadow(shadow, ground)) {
-            Lift(picture, shadow);
+        if (IsShadow(shadow, ground, middle)) {
+            Lift(picture, shadow, scale);
             return;
         }
     }

@@ -345,7 +345,9 @@ Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
                 continue;
             const bool isMapped = std::max(first, last) <= near &&
                                   MeanAlong(between, signs.likely, side.ways) >= leastLikely;
-            if (isMapped || MeanAlong(between, signs.foreign, side.ways) >= leastForeign)
+            // An edge is seen a band further out than it lies: that is much of a narrow margin.
+            const Line inMargin{(first - band) / 2.0, (last - band) / 2.0};
+            if (isMapped || MeanAlong(inMargin, signs.foreign, side.ways) >= leastForeign)
                 outermost = line;
         }
     return outermost;
