@@ -78,8 +78,8 @@ cv::Mat1f GroundOf(const cv::Mat &picture)
     cv::morphologyEx(ground, ground, cv::MORPH_CLOSE,
                      cv::Mat::ones(widestStroke, widestStroke, CV_8U));
     cv::resize(ground, ground, {ground.cols, rows});
-    ground.convertTo(ground, CV_32F, 1, 2);
-    return ground;
+    ground.convertTo(ground, CV_32F);
+    return cv::max(ground, 2);
 }
 
 // How much the logarithm of the light grows from each cell of columns to one further right.
@@ -186,14 +186,16 @@ void Improve(Shadow &shadow, const cv::Mat1f &ground)
             std::clamp(shadow.parts[part] + change.at<float>(part), least[part], most[part]);
 }
 
-// What is printed ends more sharply than a shadow. Within one page and upright, as the page itself
-// ends at the spine, it is print even where the camera has blurred it.
+// What is printed ends more sharply than a shadow. What stays within one page is print even where
+// the camera has blurred it.
 bool EndsLikePrint(const Shadow &shadow, int spine)
 {
-    constexpr double sharp = 0.6, blurred = 1.5, upright = 5, beside = 10;
-    const bool coversSpine = (spine - shadow.parts[Shadow::Place]) * shadow.side > beside;
-    const bool isPanel = !coversSpine && std::abs(shadow.parts[Shadow::Slant]) < upright;
-    return std::exp(shadow.parts[Shadow::Width]) < (isPanel ? blurred : sharp);
+    constexpr double sharp = 0.6, blurred = 1.5, beside = 10;
+    const auto coversSpine = [&](double down) {
+        return (spine - shadow.RimAt(down)) * shadow.side > beside;
+    };
+    return std::exp(shadow.parts[Shadow::Width]) <
+           (coversSpine(-1) || coversSpine(1) ? sharp : blurred);
 }
 
 // A rim takes the same share of the light in all rows, and on paper exactly that. The edges in a
