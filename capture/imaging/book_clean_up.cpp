@@ -193,16 +193,18 @@ cv::Mat ExposedLike(const cv::Mat &page, const Margins &other)
 cv::Mat WithPagesLitAlike(const cv::Mat &spread, int pageEdge)
 {
     constexpr double noticeable = 1.2;
-    std::vector<cv::Range> pages = PagesOf(spread, pageEdge);
+    const std::vector<cv::Range> pages = PagesOf(spread, pageEdge);
     if (pages.size() < 2)
         return spread;
     const Margins left = LookAtMargins(spread.colRange(pages[0])),
                   right = LookAtMargins(spread.colRange(pages[1]));
+    const auto [dark, lit] = std::minmax(left.light, right.light);
+    if (!left.arePaper || !right.arePaper || lit < noticeable * dark)
+        return spread;
     const cv::Range darker = pages[left.light < right.light ? 0 : 1];
-    const double gain =
-        std::max(left.light, right.light) / std::max(1.0, std::min(left.light, right.light));
-    if (!left.arePaper || !right.arePaper || gain < noticeable ||
-        !HasPictureOnPaper(WithoutWriting(spread.colRange(darker))))
+    const cv::Mat blank = WithoutWriting(spread.colRange(darker));
+    const double gain = lit / cv::norm(blank, cv::NORM_INF); // a part of it may be lit already
+    if (gain < noticeable || !HasPictureOnPaper(blank))
         return spread;
     const cv::Mat alike = spread.clone();
     spread.colRange(darker).convertTo(alike.colRange(darker), -1, gain);

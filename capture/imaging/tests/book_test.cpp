@@ -338,10 +338,19 @@ TEST(BookTest, APictureCloseToTheSpineLeavesNoBand)
 TEST(BookTest, APictureInAShadowGetsAWhiteMarginAtTheSpine)
 {
     cv::Mat photo = PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 90), Lying(3));
-    CastShadow(photo, 0.49, 0.49, 300);
+    CastShadow(photo, 0.485, 0.485, 150);
     const std::vector<cv::Mat> pages = PagesIn(photo, true);
     ASSERT_EQ(pages.size(), 2u);
     EXPECT_GT(cv::mean(pages[1].colRange(2, 20))[1], 245);
+}
+
+TEST(BookTest, TheLitPartOfAShadowedPageIsNotBleached)
+{
+    cv::Mat shadowed = Print(2, true);
+    CastShadow(shadowed, 0.3, 0.3, 400);
+    const cv::Mat lit = WithoutBackground(Print(1, false), Print(2, true));
+    const cv::Rect words(1400 + 130, 1300, 150, 500);
+    EXPECT_GT(InkIn(WithoutBackground(Print(1, false), shadowed)(words)), 0.9 * InkIn(lit(words)));
 }
 
 // The picture's edge is much clearer than the paper's, and only a few pixels away from it.
