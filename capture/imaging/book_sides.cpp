@@ -209,6 +209,12 @@ cv::Mat TintOf(const cv::Mat &picture)
     return tint;
 }
 
+cv::Mat1f FindPale(const cv::Mat &picture)
+{
+    constexpr int pale = 110; // gray level
+    return cv::Mat1f(cv::Mat(DarkestChannel(picture) >= pale));
+}
+
 // What tells where a side of the paper ends, at each distance from where it seems to end.
 struct OuterSigns
 {
@@ -227,6 +233,7 @@ public:
           m_clear(ClearOnDesk(m_steps, mapped)),
           m_tinted(ClearOnDesk(m_tints, mapped)),
           m_mapped(mapped),
+          m_pale(FindPale(small)),
           m_foreign(FindForeignColours(mapped, small)),
           m_evenAcross(FindEvenStrips(mapped, small, {1, 0})),
           m_evenDown(FindEvenStrips(mapped, small, {0, 1}))
@@ -261,21 +268,18 @@ private:
                    (endsEvenly || m_steps.FallAt(at, way) >= m_clear);
         });
     }
-    // A shadow has the desk's tint. What is narrow and much darker than the desk may be the cover.
+    // A shadow has the desk's tint. What is narrow may be the cover, unless it is as pale as paper.
     Distances FindOtherTints(const Side &side) const
     {
         constexpr double coverWidth = 0.018; // of the picture's width
-        constexpr int muchDarker = 50;       // gray levels
         Distances others = Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
             return m_tints.HeightAt(at, way) >= m_tinted;
         });
-        const Distances heights =
-            Measure(side.places, m_reach,
-                    [&](cv::Point2d at, cv::Point2d way) { return m_steps.HeightAt(at, way); });
-        cv::Mat high;
-        cv::dilate(heights >= muchDarker, high, cv::Mat::ones(1, 2 * band + 1, CV_8U));
+        const Distances pale = Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
+            return LookAt(m_pale, at - way * band);
+        });
         const cv::Range narrow(0, m_reach + cvRound(coverWidth * m_size.width));
-        others.colRange(narrow).setTo(0, high.colRange(narrow));
+        others.colRange(narrow).setTo(0, pale.colRange(narrow) == 0);
         return others;
     }
 
@@ -283,7 +287,7 @@ private:
     const int m_reach;
     const SurfaceSteps m_steps, m_tints;
     const int m_clear, m_tinted; // changes that the desk itself hardly has
-    const cv::Mat m_mapped, m_foreign, m_evenAcross, m_evenDown;
+    const cv::Mat m_mapped, m_pale, m_foreign, m_evenAcross, m_evenDown;
 };
 
 std::vector<RimPlace> Uncovered(const std::vector<RimPlace> &places, const cv::Mat &hands)
@@ -321,10 +325,15 @@ bool AreAtRim(const std::vector<RimPlace> &places, cv::Size picture)
            static_cast<ptrdiff_t>(places.size());
 }
 
-// Beside the spine the paper's edge is lost in the shadow of the gutter.
-Side WithoutGutter(Side side)
+// Beside the spine the edge of a pale margin is lost in the shadow of the gutter.
+Side WithoutGutter(Side side, const cv::Mat &small)
 {
-    const auto dark = static_cast<ptrdiff_t>(side.IsOuter() ? 0 : side.places.size() / 6);
+    std::vector<RimPlace> outside = side.places;
+    for (RimPlace &place : outside)
+        place.at += place.outwards * band;
+    if (side.IsOuter() || AreDark(outside, small))
+        return side;
+    const auto dark = static_cast<ptrdiff_t>(side.places.size() / 6);
     side.places.erase(side.places.begin(), side.places.begin() + dark);
     side.ways.erase(side.ways.begin(), side.ways.begin() + dark);
     return side;
@@ -405,7 +414,7 @@ void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
     const std::vector<Side> sides = SidesOf(fit);
     std::vector<Line> lines;
     for (const Side &whole : sides) {
-        const Side side = WithoutGutter(whole);
+        const Side side = WithoutGutter(whole, small);
         lines.push_back(FindOutermost(side, outskirts.Beside(side), cvRound(near * small.cols)));
     }
     Follow(fit, sides, lines, 1);
