@@ -188,6 +188,29 @@ cv::Mat ExposedLike(const cv::Mat &page, const Margins &other)
     return exposed;
 }
 
+// A picture whose page lies in a shadow has too little paper around it to tell that beside a lit
+// page: its margin at the spine would stay gray. That page gets the other one's light.
+cv::Mat WithPagesLitAlike(const cv::Mat &spread, int pageEdge)
+{
+    constexpr double noticeable = 1.2;
+    const std::vector<cv::Range> pages = PagesOf(spread, pageEdge);
+    if (pages.size() < 2)
+        return spread;
+    const Margins left = LookAtMargins(spread.colRange(pages[0])),
+                  right = LookAtMargins(spread.colRange(pages[1]));
+    const auto [dark, lit] = std::minmax(left.light, right.light);
+    if (!left.arePaper || !right.arePaper || lit < noticeable * dark)
+        return spread;
+    const cv::Range darker = pages[left.light < right.light ? 0 : 1];
+    const cv::Mat blank = WithoutWriting(spread.colRange(darker));
+    const double gain = lit / cv::norm(blank, cv::NORM_INF); // a part of it may be lit already
+    if (gain < noticeable || !HasPictureOnPaper(blank))
+        return spread;
+    const cv::Mat alike = spread.clone();
+    spread.colRange(darker).convertTo(alike.colRange(darker), -1, gain);
+    return alike;
+}
+
 bool IsDark(const cv::Mat &page)
 {
     constexpr double darkest = 90;
@@ -386,7 +409,7 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
 {
     if (IsEmptyPicture(picture))
         return;
-    const cv::Mat original = picture;
+    const cv::Mat original = WithPagesLitAlike(picture, pageEdge);
     picture = EvenlyLit(original, pageEdge);
     cv::Mat content, noise; // the rim of a shadow is none
     DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);

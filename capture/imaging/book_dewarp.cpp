@@ -4,6 +4,7 @@
 #include "capture/imaging/book_check.h"
 #include "capture/imaging/book_gutter.h"
 #include "capture/imaging/book_search.h"
+#include "capture/imaging/book_shadow.h"
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/flat_grid.h"
 #include "capture/imaging/gutter_light.h"
@@ -96,8 +97,10 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
         return false;
     cv::Mat flat = grid.Flatten(source, columns);
     pageEdge = FindPageEdge(flat, book, grid.ColumnOf(0) - trim);
-    if (pageEdge != kNoSpine)
+    if (pageEdge != kNoSpine) {
+        LiftShadowAtSpine(flat, pageEdge);
         LightenGutter(flat, pageEdge);
+    }
     destination = flat;
     return true;
 }

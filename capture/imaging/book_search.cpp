@@ -123,16 +123,23 @@ BookShape FitToRegion(const cv::Mat &region, double stiffness)
 }
 
 // Most paper is brighter than what lies behind it; a photograph with a white margin is darker.
+// However high the step from it, the paper's edge just behind a narrow margin must stand a chance.
+double WorthOfStepUp(int height)
+{
+    return std::min(0.3 * height, 1.7 * std::sqrt(height));
+}
+
 void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
 {
-    constexpr double stays = 0.2;             // where no edge is seen
-    constexpr double least = 8, rising = 0.3; // gray levels; what a step up counts
+    constexpr double stays = 0.2; // where no edge is seen
+    constexpr double least = 8;   // gray levels
     for (const RimPlace &place : fit.Outline()) {
         double highest = least, outwards = 0;
         for (int offset = -reach; offset <= reach; offset++) {
             const cv::Point2d at = place.at + place.outwards * offset;
-            const double height = std::max<double>(steps.FallAt(at, place.outwards),
-                                                   rising * steps.HeightAt(at, place.outwards));
+            const double height =
+                std::max<double>(steps.FallAt(at, place.outwards),
+                                 WorthOfStepUp(steps.HeightAt(at, place.outwards)));
             if (height > highest) {
                 highest = height;
                 outwards = offset;
@@ -182,6 +189,24 @@ bool IsPossible(const BookShape &shape)
     return true;
 }
 
+// On a white desk one side may be fainter yet than the others. Not so beside one that stands out:
+// that may be the rim of a picture, which has pulled the outline off the paper's edge.
+bool HasOneFaintSide(const std::vector<SideEdge> &edges)
+{
+    constexpr double faintest = 6, standsOut = 80; // gray levels
+    int faint = 0;
+    for (const SideEdge &edge : edges) {
+        if (edge.change > standsOut)
+            return false;
+        if (edge.IsSeen())
+            continue;
+        if (edge.isOuter || edge.isAtRim || edge.change < faintest)
+            return false;
+        faint++;
+    }
+    return faint == 1;
+}
+
 FoundBook Judge(const BookFit &fit, const View &view)
 {
     FoundBook book;
@@ -198,7 +223,8 @@ FoundBook Judge(const BookFit &fit, const View &view)
         hidden += edge.isHidden && !edge.IsClear() && !edge.isOuter;
     }
     book.isSeenAllAround = seen == edges.size();
-    book.isSeenButForOneSide = hidden == 1 && clear + hidden == edges.size();
+    book.isSeenButForOneSide =
+        (hidden == 1 && clear + hidden == edges.size()) || HasOneFaintSide(edges);
     return book;
 }
 

@@ -13,8 +13,8 @@ struct FoundBook
     bool hasSpine = false;
     double clearness = 0; // of the edges along its outline, up to 1
     bool isSeenAllAround = false;
-    // Of one page the upper or the lower side is hidden by a hand, or a dark picture ends there on
-    // a dark desk. The other sides tell where it runs.
+    // Of one page the upper or the lower side is hidden by a hand, or is all but lost: dark on a
+    // dark desk, white on a white one. The other sides tell where it runs.
     bool isSeenButForOneSide = false;
 
     bool IsSupported() const

@@ -209,6 +209,12 @@ cv::Mat TintOf(const cv::Mat &picture)
     return tint;
 }
 
+cv::Mat1f FindPale(const cv::Mat &picture)
+{
+    constexpr int pale = 110; // gray level
+    return cv::Mat1f(cv::Mat(DarkestChannel(picture) >= pale));
+}
+
 // What tells where a side of the paper ends, at each distance from where it seems to end.
 struct OuterSigns
 {
@@ -227,6 +233,7 @@ public:
           m_clear(ClearOnDesk(m_steps, mapped)),
           m_tinted(ClearOnDesk(m_tints, mapped)),
           m_mapped(mapped),
+          m_pale(FindPale(small)),
           m_foreign(FindForeignColours(mapped, small)),
           m_evenAcross(FindEvenStrips(mapped, small, {1, 0})),
           m_evenDown(FindEvenStrips(mapped, small, {0, 1}))
@@ -261,14 +268,18 @@ private:
                    (endsEvenly || m_steps.FallAt(at, way) >= m_clear);
         });
     }
-    // A shadow has the desk's tint. What is narrow may be the cover.
+    // A shadow has the desk's tint. What is narrow may be the cover, unless it is as pale as paper.
     Distances FindOtherTints(const Side &side) const
     {
         constexpr double coverWidth = 0.018; // of the picture's width
         Distances others = Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
             return m_tints.HeightAt(at, way) >= m_tinted;
         });
-        others.colRange(0, m_reach + cvRound(coverWidth * m_size.width)).setTo(0);
+        const Distances pale = Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
+            return LookAt(m_pale, at - way * band);
+        });
+        const cv::Range narrow(0, m_reach + cvRound(coverWidth * m_size.width));
+        others.colRange(narrow).setTo(0, pale.colRange(narrow) == 0);
         return others;
     }
 
@@ -276,7 +287,7 @@ private:
     const int m_reach;
     const SurfaceSteps m_steps, m_tints;
     const int m_clear, m_tinted; // changes that the desk itself hardly has
-    const cv::Mat m_mapped, m_foreign, m_evenAcross, m_evenDown;
+    const cv::Mat m_mapped, m_pale, m_foreign, m_evenAcross, m_evenDown;
 };
 
 std::vector<RimPlace> Uncovered(const std::vector<RimPlace> &places, const cv::Mat &hands)
@@ -314,6 +325,20 @@ bool AreAtRim(const std::vector<RimPlace> &places, cv::Size picture)
            static_cast<ptrdiff_t>(places.size());
 }
 
+// Beside the spine the edge of a pale margin is lost in the shadow of the gutter.
+Side WithoutGutter(Side side, const cv::Mat &small)
+{
+    std::vector<RimPlace> outside = side.places;
+    for (RimPlace &place : outside)
+        place.at += place.outwards * band;
+    if (side.IsOuter() || AreDark(outside, small))
+        return side;
+    const auto dark = static_cast<ptrdiff_t>(side.places.size() / 6);
+    side.places.erase(side.places.begin(), side.places.begin() + dark);
+    side.ways.erase(side.ways.begin(), side.ways.begin() + dark);
+    return side;
+}
+
 // The line furthest out that is an edge all along and has nothing but paper before it.
 Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
 {
@@ -329,7 +354,9 @@ Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
                 continue;
             const bool isMapped = std::max(first, last) <= near &&
                                   MeanAlong(between, signs.likely, side.ways) >= leastLikely;
-            if (isMapped || MeanAlong(between, signs.foreign, side.ways) >= leastForeign)
+            // An edge is seen a band further out than it lies: that is much of a narrow margin.
+            const Line inMargin{(first - band) / 2.0, (last - band) / 2.0};
+            if (isMapped || MeanAlong(inMargin, signs.foreign, side.ways) >= leastForeign)
                 outermost = line;
         }
     return outermost;
@@ -386,8 +413,10 @@ void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
     const Outskirts outskirts(small, mapped, cvRound(farthest * small.cols));
     const std::vector<Side> sides = SidesOf(fit);
     std::vector<Line> lines;
-    for (const Side &side : sides)
+    for (const Side &whole : sides) {
+        const Side side = WithoutGutter(whole, small);
         lines.push_back(FindOutermost(side, outskirts.Beside(side), cvRound(near * small.cols)));
+    }
     Follow(fit, sides, lines, 1);
 }
 

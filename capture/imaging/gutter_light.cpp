@@ -22,18 +22,18 @@ constexpr double mostLost = 2;     // logarithm of the light; beyond that only n
 // The logarithm of the light in each block and cell, the cell at the spine first.
 cv::Mat MeasureLight(const cv::Mat &side)
 {
-    const int rim = side.rows / 50; // it may show the desk
-    const cv::Mat value = BrightestChannel(side.rowRange(rim, side.rows - rim));
-    cv::Mat light(blocks, side.cols, CV_32F), cells;
+    const int rim = side.rows / 100; // it may show the desk
+    cv::Mat value;
+    BrightestChannel(side.rowRange(rim, side.rows - rim)).convertTo(value, CV_32F);
+    // First together, then the brightest: or noise would pass for light.
+    cv::resize(value, value, {side.cols / cell, value.rows}, 0, 0, cv::INTER_AREA);
+    cv::Mat light(blocks, value.cols, CV_32F), rows;
     for (int i = 0; i < blocks; i++) {
-        cv::Mat rows;
         cv::sort(value.rowRange(value.rows * i / blocks, value.rows * (i + 1) / blocks), rows,
                  cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
-        rows.row(static_cast<int>(rows.rows * paperShare)).convertTo(light.row(i), CV_32F);
+        cv::log(rows.row(static_cast<int>(rows.rows * paperShare)) + 2, light.row(i));
     }
-    cv::resize(light, cells, {side.cols / cell, blocks}, 0, 0, cv::INTER_AREA);
-    cv::log(cells + 2, cells);
-    return cells;
+    return light;
 }
 
 float MedianOf(std::vector<float> values)
@@ -41,6 +41,21 @@ float MedianOf(std::vector<float> values)
     const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
     std::nth_element(values.begin(), middle, values.end());
     return *middle;
+}
+
+// The mean of those near the median. The median alone would miss light that grows by less than a
+// gray level from cell to cell.
+float UsualGrowth(const std::vector<float> &growths)
+{
+    constexpr float near = 0.01f;
+    const float median = MedianOf(growths);
+    float sum = 0, count = 0;
+    for (const float growth : growths)
+        if (std::abs(growth - median) <= near) {
+            sum += growth;
+            count++;
+        }
+    return sum / count;
 }
 
 // Whether nearly all rows say the same, as they do on paper. Pictures differ from row to row.
@@ -75,7 +90,7 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
             all.push_back(row.second);
         for (int i = 0; i < brightest; i++)
             paper.push_back(rows[static_cast<size_t>(i)].second);
-        const float ofPaper = MedianOf(paper), ofMost = MedianOf(all);
+        const float ofPaper = UsualGrowth(paper), ofMost = MedianOf(all);
         const bool differ = std::abs(ofPaper - ofMost) > sudden;
         growth.push_back(differ && std::abs(ofMost) < std::abs(ofPaper) ? ofMost : ofPaper);
     }
@@ -83,8 +98,8 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
     for (int x = 0; x < count; x++) {
         const int near =
             std::min(reaches[static_cast<size_t>(x)], x); // it is steepest at the spine
-        slow.push_back(
-            MedianOf({growth.begin() + x - near, growth.begin() + std::min(count, x + near + 1)}));
+        slow.push_back(UsualGrowth(
+            {growth.begin() + x - near, growth.begin() + std::min(count, x + near + 1)}));
     }
     return slow;
 }
@@ -94,10 +109,10 @@ cv::Mat LightenOnce(cv::Mat side)
 {
     const std::vector<float> growth = GrowthOfLight(MeasureLight(side));
     cv::Mat lost(1, static_cast<int>(growth.size()) + 1, CV_32F, cv::Scalar(0));
-    for (int x = lost.cols - 2; x >= 0; x--)
-        lost.at<float>(x) = lost.at<float>(x + 1) + growth[static_cast<size_t>(x)];
+    for (int x = lost.cols - 2; x >= 0; x--) // a shadow further out makes up for nothing
+        lost.at<float>(x) = std::max(0.f, lost.at<float>(x + 1) + growth[static_cast<size_t>(x)]);
     cv::resize(lost, lost, {side.cols, 1}, 0, 0, cv::INTER_LINEAR);
-    lost = cv::min(cv::max(lost, 0), mostLost);
+    lost = cv::min(lost, mostLost);
     for (int x = 0; x < side.cols; x++) {
         cv::Mat column = side.col(x);
         column.convertTo(column, -1, std::exp(lost.at<float>(x)));
@@ -154,18 +169,23 @@ std::optional<cv::Scalar> LostInFold(const cv::Mat &colours, int fold, int paper
 }
 
 // The fold itself may stay as a line: it is as dark, or as tinted, from the top of the page to its
-// bottom. It gets the colours of the paper beside it. A printed line ends before the page does.
+// bottom. It gets the colours of the paper beside it, which is brighter than a frame or a picture
+// there. A printed line ends before the page does.
 void ClearFold(cv::Mat side)
 {
     constexpr double farthest = 0.02; // of the page's width
-    constexpr int beside = 4;
-    const int width = cvRound(farthest * side.cols), seen = 2 * width + beside;
-    cv::Mat colours;
-    cv::resize(side.colRange(0, seen), colours, {seen, blocks}, 0, 0, cv::INTER_AREA);
+    const int width = cvRound(farthest * side.cols), seen = 2 * width;
+    cv::Mat colours, columns;
+    cv::morphologyEx(side.colRange(0, seen), colours, cv::MORPH_CLOSE,
+                     cv::Mat::ones(side.rows / blocks / 2, 1, CV_8U)); // without writing
+    cv::reduce(ToGray(side.colRange(width / 2, seen)), columns, 0, cv::REDUCE_AVG, CV_32F);
+    cv::Point paper;
+    cv::minMaxLoc(columns, nullptr, nullptr, nullptr, &paper);
+    cv::resize(colours, colours, {seen, blocks}, 0, 0, cv::INTER_AREA);
     colours.convertTo(colours, CV_32FC3, 1, 2);
     cv::log(colours, colours);
     for (int x = 0; x < width; x++) {
-        const std::optional<cv::Scalar> lost = LostInFold(colours, x, width + beside);
+        const std::optional<cv::Scalar> lost = LostInFold(colours, x, width / 2 + paper.x);
         if (!lost)
             continue;
         const cv::Scalar gain(std::exp((*lost)[0]), std::exp((*lost)[1]), std::exp((*lost)[2]));

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 
 using pagecam::CDewarpImage;
 using pagecam::RestoreBleachedPictures;
@@ -17,7 +18,7 @@ using pagecam::WithoutWriting;
 namespace
 {
 
-const cv::Scalar kDotColour(255, 0, 255);
+const cv::Scalar kDotColour(255, 0, 255), kPaper(235, 240, 242);
 
 // A page of words, or of words around a picture, with rows of dots that tell how straight it is.
 cv::Mat Print(std::uint64_t seed, bool withPicture)
@@ -108,6 +109,56 @@ cv::Mat WithoutBackground(const cv::Mat &left, const cv::Mat &right)
     int spine = left.cols;
     CDewarpImage().RemoveBackground(spread, spine, 0.1f, 20);
     return spread;
+}
+
+std::vector<cv::Mat> PagesIn(const cv::Mat &photo, bool removeBackground = false)
+{
+    std::vector<cv::Mat> pages;
+    CDewarpImage().DewarpImage(photo, pages, 20, removeBackground, false);
+    return pages;
+}
+
+// Takes more than half of the light to the right of a line from the frame's top to its bottom.
+void CastShadow(cv::Mat &photo, double top, double bottom, double softness)
+{
+    for (int y = 0; y < photo.rows; y++) {
+        const double rim = photo.cols * (top + (bottom - top) * y / photo.rows);
+        for (int x = 0; x < photo.cols; x++) {
+            const double way = std::clamp((x - rim) / softness + 0.5, 0.0, 1.0);
+            photo.at<cv::Vec3b>(y, x) *= 1 - 0.55 * way * way * (3 - 2 * way);
+        }
+    }
+}
+
+// By how many gray levels the paper is darker near the spine than in the middle of a page, at
+// worst. Only a part of the rows is looked at, given as shares.
+double BandIn(const std::vector<cv::Mat> &pages, double from, double to)
+{
+    double band = 0;
+    for (size_t i = 0; i < pages.size(); i++) {
+        cv::Mat gray;
+        cv::extractChannel(
+            pages[i].rowRange(cvRound(from * pages[i].rows), cvRound(to * pages[i].rows)), gray, 1);
+        if (i == 0)
+            cv::flip(gray, gray, 1);
+        cv::blur(gray, gray, {21, 1});
+        cv::sort(gray, gray, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+        const cv::Mat paper = gray.row(gray.rows * 3 / 4);
+        double darkest = 0;
+        cv::minMaxLoc(paper.colRange(0, paper.cols / 4), &darkest);
+        band = std::max(band, cv::mean(paper.colRange(paper.cols * 2 / 5, paper.cols * 3 / 5))[0] -
+                                  darkest);
+    }
+    return band;
+}
+
+cv::Mat PictureOnPaper(cv::Scalar paper, int margin)
+{
+    cv::Mat page(2000, 1400, CV_8UC3, paper), tones(9, 7, CV_8UC3);
+    cv::RNG(3).fill(tones, cv::RNG::UNIFORM, 30, 130);
+    const cv::Rect inside(margin, margin, page.cols - 2 * margin, page.rows - 2 * margin);
+    cv::resize(tones, page(inside), inside.size(), 0, 0, cv::INTER_CUBIC);
+    return page;
 }
 
 } // namespace
@@ -231,6 +282,97 @@ TEST(BookTest, NoGrayBandIsLeftAtTheSpine)
     const int band = pages[0].cols / 20;
     const cv::Mat atSpine = pages[0].colRange(pages[0].cols - band, pages[0].cols - 5);
     EXPECT_GT(cv::mean(atSpine.rowRange(atSpine.rows / 4, atSpine.rows * 3 / 4))[1], 235);
+}
+
+TEST(BookTest, AShadowAlongTheSpineLeavesNoBand)
+{
+    const cv::Mat lit = PhotographSpread(Print(1, false), Print(2, true), Lying(3));
+    const std::tuple<double, double, double> rims[] = {
+        {0.44, 0.47, 20}, {0.52, 0.42, 12}, {0.38, 0.47, 200}}; // top, bottom, softness
+    for (const auto &[top, bottom, softness] : rims) {
+        cv::Mat photo = lit.clone();
+        CastShadow(photo, top, bottom, softness);
+        const std::vector<cv::Mat> pages = PagesIn(photo);
+        ASSERT_EQ(pages.size(), 2u) << top;
+        EXPECT_LT(BandIn(pages, 0.05, 0.3), 20) << top;
+        EXPECT_LT(BandIn(pages, 0.7, 0.95), 20) << top;
+    }
+}
+
+// The paper between the two is brighter than that further out.
+TEST(BookTest, AShadowFurtherOutDoesNotHideTheGutter)
+{
+    cv::Mat photo = PhotographSpread(Print(1, false), Print(2, true), Lying(3));
+    CastShadow(photo, 0.56, 0.56, 250);
+    const std::vector<cv::Mat> pages = PagesIn(photo);
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_NEAR(cv::mean(pages[1](cv::Rect(2, 30, 18, 60)))[1],
+                cv::mean(pages[1](cv::Rect(60, 30, 60, 60)))[1], 12);
+}
+
+// Both take the same share of the light all down the page, and the camera blurs their edges.
+TEST(BookTest, APrintedPanelIsNoShadow)
+{
+    cv::Mat slanted = Print(2, false), sidebar = slanted.clone();
+    const std::vector<cv::Point> corners{{200, 0}, {1400, 0}, {1400, 2000}, {500, 2000}};
+    cv::fillConvexPoly(slanted, corners, cv::Scalar::all(140), cv::LINE_AA);
+    sidebar.colRange(0, 700) = cv::Scalar::all(140);
+    for (const cv::Mat &print : {slanted, sidebar}) {
+        cv::Mat photo = PhotographSpread(Print(1, false), print, Lying(3));
+        cv::GaussianBlur(photo, photo, {}, 2.5);
+        const std::vector<cv::Mat> pages = PagesIn(photo);
+        ASSERT_EQ(pages.size(), 2u);
+        EXPECT_LT(cv::mean(pages[1].colRange(560, 640))[1], 160);
+    }
+}
+
+// It is no paper that the fold could be compared with.
+TEST(BookTest, APictureCloseToTheSpineLeavesNoBand)
+{
+    const std::vector<cv::Mat> pages =
+        PagesIn(PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 40), Lying(3)));
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_GT(cv::mean(pages[1].colRange(1, 5))[1], 225);
+}
+
+TEST(BookTest, APictureInAShadowGetsAWhiteMarginAtTheSpine)
+{
+    cv::Mat photo = PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 90), Lying(3));
+    CastShadow(photo, 0.485, 0.485, 150);
+    const std::vector<cv::Mat> pages = PagesIn(photo, true);
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_GT(cv::mean(pages[1].colRange(2, 20))[1], 245);
+}
+
+TEST(BookTest, TheLitPartOfAShadowedPageIsNotBleached)
+{
+    cv::Mat shadowed = Print(2, true);
+    CastShadow(shadowed, 0.3, 0.3, 400);
+    const cv::Mat lit = WithoutBackground(Print(1, false), Print(2, true));
+    const cv::Rect words(1400 + 130, 1300, 150, 500);
+    EXPECT_GT(InkIn(WithoutBackground(Print(1, false), shadowed)(words)), 0.9 * InkIn(lit(words)));
+}
+
+// The picture's edge is much clearer than the paper's, and only a few pixels away from it.
+TEST(BookTest, ANarrowMarginOnAPaleDeskIsPartOfThePage)
+{
+    const cv::Scalar bluish(215, 205, 200);
+    for (const auto &[seed, paper] : {std::pair(1u, bluish), {2u, kPaper}, {3u, bluish}}) {
+        SpreadSettings settings = Lying(seed);
+        settings.frame = {2592, 1944};
+        settings.desk = 240;
+        settings.fill = 0.7;
+        settings.curl = 0.03;
+        cv::Mat written;
+        cv::multiply(Print(1, false), paper, written, 1 / 240.0);
+        const std::vector<cv::Mat> pages =
+            PagesIn(PhotographSpread(written, PictureOnPaper(paper, 40), settings));
+        ASSERT_EQ(pages.size(), 2u) << seed;
+        const cv::Mat half = pages[1].colRange(pages[1].cols / 2, pages[1].cols);
+        for (const cv::Mat &rim : {half.rowRange(3, 9), half.rowRange(half.rows - 9, half.rows - 3),
+                                   half.colRange(half.cols - 4, half.cols)})
+            EXPECT_GT(cv::mean(rim)[1], 170) << seed;
+    }
 }
 
 // An arm over the lower edge of a page hides where it ends; the other page tells.

@@ -29,6 +29,8 @@ double BandAtSpine(const cv::Mat &page, bool isLeft)
 {
     cv::Mat gray, columns;
     cv::cvtColor(page, gray, cv::COLOR_BGR2GRAY);
+    cv::morphologyEx(gray, gray, cv::MORPH_CLOSE,
+                     cv::Mat::ones(1, 15, CV_8U)); // a frame is no band
     cv::sort(gray.rowRange(gray.rows / 8, gray.rows * 7 / 8), columns,
              cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
     const cv::Mat paper = columns.row(columns.rows * 9 / 10);
