@@ -2,6 +2,7 @@
 
 #include "capture/imaging/image_process.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/printed_pictures.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -77,14 +78,14 @@ private:
 };
 
 // A gray photograph on the other page may have passed for the paper, or the rim of a shadow at the
-// spine for print. By itself a written page tells its light well enough.
+// spine for print. By itself a page with writing or with margins tells its light well enough.
 void MendByItself(const cv::Mat &page, cv::Mat evened, bool isLeft)
 {
     constexpr double noticeable = 4;
     constexpr int darkestPaper = 50; // all of it may lie in the shadow
     const WrittenPage written(page, isLeft);
-    const double flaw = written.HasWriting() ? written.FlawOf(evened) : 0;
-    if (flaw < noticeable)
+    const double flaw = written.FlawOf(evened);
+    if (flaw < noticeable || !(written.HasWriting() || HasPictureOnPaper(WithoutWriting(page))))
         return;
     const cv::Mat alone = Stretched(page, cellsAcross / 2, darkestPaper);
     if (written.FlawOf(alone) < flaw / 2)
