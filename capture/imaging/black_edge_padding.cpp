@@ -2,6 +2,7 @@
 
 #include "capture/imaging/border_strips.h"
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/quantile.h"
 #include "capture/imaging/sheet_edges.h"
 #include "capture/imaging/steps.h"
 
@@ -260,9 +261,7 @@ Depths MeasureUnevenDesk(const cv::Mat &picture, const Side &side, int limit)
     if (seen.empty() || dark < fewest * side.length ||
         static_cast<double>(seen.size()) < clear * dark)
         return {};
-    const auto middle = seen.begin() + static_cast<std::ptrdiff_t>(seen.size() / 2);
-    std::nth_element(seen.begin(), middle, seen.end());
-    return *middle <= std::max(2.0, mostDepth * side.depth) ? depths : Depths();
+    return Median(seen) <= std::max(2.0, mostDepth * side.depth) ? depths : Depths();
 }
 
 Depths DepthsOf(const SheetEdge &edge, const Side &side)

@@ -7,6 +7,7 @@
 #include "capture/imaging/dewarp_image.h"
 #include "capture/imaging/picture_tools.h"
 #include "capture/imaging/printed_pictures.h"
+#include "capture/imaging/quantile.h"
 
 #include <algorithm>
 #include <cmath>
@@ -141,9 +142,8 @@ Margins LookAtMargins(const cv::Mat &page)
     for (int y = inset; y < size.height - inset; y++)
         for (const int x : {inset, size.width - 1 - inset})
             look({x, y}, {0, 1});
-    std::nth_element(lights.begin(), lights.begin() + lights.size() / 2, lights.end());
     return {paper >= leastShare * static_cast<double>(lights.size()),
-            static_cast<double>(lights[lights.size() / 2])};
+            static_cast<double>(Median(lights))};
 }
 
 // Whether the clean-up took a gray photograph for paper in a shadow: a large part of the page was

@@ -1,5 +1,6 @@
 #include "capture/imaging/cast_shadows.h"
 
+#include "capture/imaging/quantile.h"
 #include "capture/imaging/rim_fitting.h"
 #include "capture/imaging/steps.h"
 
@@ -104,9 +105,7 @@ void ShadowField::FitRims(const cv::Mat &value, float light)
         std::vector<float> widths;
         for (const RimPoint &point : rim)
             widths.push_back(point.width);
-        const auto middle = widths.begin() + static_cast<std::ptrdiff_t>(widths.size() / 2);
-        std::nth_element(widths.begin(), middle, widths.end());
-        fitter.Fit(rim, std::clamp(aroundRim * *middle, least * width, most * width));
+        fitter.Fit(rim, std::clamp(aroundRim * Median(widths), least * width, most * width));
     }
 }
 

@@ -1,6 +1,7 @@
 #include "capture/imaging/gutter_light.h"
 
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/quantile.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -36,19 +37,12 @@ cv::Mat MeasureLight(const cv::Mat &side)
     return light;
 }
 
-float MedianOf(std::vector<float> values)
-{
-    const auto middle = values.begin() + static_cast<ptrdiff_t>(values.size() / 2);
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
-
 // The mean of those near the median. The median alone would miss light that grows by less than a
 // gray level from cell to cell.
 float UsualGrowth(const std::vector<float> &growths)
 {
     constexpr float near = 0.01f;
-    const float median = MedianOf(growths);
+    const float median = Median(growths);
     float sum = 0, count = 0;
     for (const float growth : growths)
         if (std::abs(growth - median) <= near) {
@@ -90,7 +84,7 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
             all.push_back(row.second);
         for (int i = 0; i < brightest; i++)
             paper.push_back(rows[static_cast<size_t>(i)].second);
-        const float ofPaper = UsualGrowth(paper), ofMost = MedianOf(all);
+        const float ofPaper = UsualGrowth(paper), ofMost = Median(all);
         const bool differ = std::abs(ofPaper - ofMost) > sudden;
         growth.push_back(differ && std::abs(ofMost) < std::abs(ofPaper) ? ofMost : ofPaper);
     }
@@ -203,7 +197,8 @@ bool ComesOutEven(const cv::Mat &light, const cv::Mat &gain)
     int even = 0;
     for (int i = 0; i < light.rows; i++) {
         const cv::Mat row = light.row(i) + gain;
-        const cv::Mat apart = cv::abs(row - MedianOf({row.begin<float>(), row.end<float>()}));
+        const cv::Mat apart =
+            cv::abs(row - Median(std::vector<float>{row.begin<float>(), row.end<float>()}));
         even += cv::countNonZero(apart < mostApart) >= leastShare * static_cast<float>(row.cols);
     }
     return even >= fewestRows;
@@ -220,7 +215,7 @@ void EvenOut(cv::Mat side)
     std::vector<float> light{0};
     for (const float more : GrowthOfLight(measured))
         light.push_back(light.back() + more);
-    const float usual = MedianOf(light);
+    const float usual = Median(light);
     cv::Mat gain(1, static_cast<int>(light.size()), CV_32F);
     for (int x = 0; x < gain.cols; x++)
         gain.at<float>(x) = std::clamp(usual - light[static_cast<size_t>(x)], darkest, brightest);

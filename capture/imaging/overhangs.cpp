@@ -1,6 +1,7 @@
 #include "capture/imaging/overhangs.h"
 
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/quantile.h"
 #include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -87,12 +88,10 @@ public:
     {
         cv::Vec3f colour;
         std::vector<float> values(m_colours.size());
-        const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
         for (int i = 0; i < 3; i++) {
             std::transform(m_colours.begin(), m_colours.end(), values.begin(),
                            [i](const cv::Vec3f &each) { return each[i]; });
-            std::nth_element(values.begin(), middle, values.end());
-            colour[i] = *middle;
+            colour[i] = Median(values);
         }
         return colour;
     }

@@ -1,5 +1,7 @@
 #include "capture/imaging/rim_fitting.h"
 
+#include "capture/imaging/quantile.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -7,13 +9,6 @@ namespace
 {
 
 constexpr size_t every = 6; // points of a rim
-
-float MedianOf(std::vector<float> &values)
-{
-    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
 
 // The ends stay where they are.
 template <typename Value>
@@ -133,7 +128,7 @@ std::vector<RimFitter::Place> RimFitter::MeasurePlaces(const std::vector<RimPoin
         for (size_t sample = 0; sample < common.size(); sample++) {
             for (size_t k = 0; k < near.size(); k++)
                 values[k] = profiles[near[k]][sample];
-            common[sample] = MedianOf(values);
+            common[sample] = Median(values);
         }
         places.push_back(Match(common, reach));
         places.back().index = static_cast<float>(i);
@@ -153,8 +148,8 @@ void RimFitter::Fit(std::vector<RimPoint> &rim, float reach) const
             shifts.push_back(places[k].shift);
             softness.push_back(places[k].width);
         }
-        steady[i].shift = MedianOf(shifts);
-        steady[i].width = MedianOf(softness);
+        steady[i].shift = Median(shifts);
+        steady[i].width = Median(softness);
     }
     std::vector<cv::Point2f> along; // shift and width of every point
     for (size_t i = 0, next = 0; i < rim.size(); i++) {

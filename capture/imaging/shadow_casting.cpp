@@ -1,6 +1,7 @@
 #include "capture/imaging/straight_shadows.h"
 
 #include "capture/imaging/geometry.h"
+#include "capture/imaging/quantile.h"
 #include "capture/imaging/steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -14,13 +15,6 @@ namespace
 
 constexpr int reach = 32; // pixels beyond which a sharp rim ends
 constexpr int part = 96;  // pixels along the rim for which it counts as straight
-
-float Median(std::vector<float> &values)
-{
-    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-    std::nth_element(values.begin(), middle, values.end());
-    return *middle;
-}
 
 // Where the shadow's rim lies in the picture, and how the light fades there.
 class PictureRim

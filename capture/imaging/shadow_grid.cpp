@@ -1,5 +1,7 @@
 #include "capture/imaging/shadow_grid.h"
 
+#include "capture/imaging/quantile.h"
+
 #include <opencv2/imgproc.hpp>
 #include <opencv2/imgproc/detail/gcgraph.hpp>
 
@@ -182,7 +184,5 @@ float ShadowGrid::DepthAlong(const cv::Mat &region, float expected) const
     }
     if (steps.empty())
         return expected;
-    const auto middle = steps.begin() + static_cast<std::ptrdiff_t>(steps.size() / 2);
-    std::nth_element(steps.begin(), middle, steps.end());
-    return *middle;
+    return Median(steps);
 }

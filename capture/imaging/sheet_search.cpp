@@ -1,6 +1,6 @@
 #include "capture/imaging/sheet_search.h"
 
-#include "capture/imaging/filling_cover.h"
+#include "capture/imaging/filling_page.h"
 #include "capture/imaging/laid_on_mat.h"
 #include "capture/imaging/line_finder.h"
 #include "capture/imaging/mapped_overhangs.h"
@@ -198,7 +198,7 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, con
             (sheets.empty() && !apart.empty() && IsFaintlyMapped(apart.front(), map)))
             sheets = apart;
     }
-    if (sheets.empty() || IsOnlyPartOfCover(clean, view, sheets.front()))
+    if (sheets.empty() || IsOnlyPartOfPage(clean, view, sheets.front()))
         return {};
     sheets = WithOthers(sheets, grids, finder);
     const auto isDesk = [&](const Sheet &other) { return IsPartOfDesk(clean, map, other); };

@@ -1,6 +1,7 @@
 #include "capture/imaging/solid_print.h"
 
 #include "capture/imaging/picture_tools.h"
+#include "capture/imaging/quantile.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -20,9 +21,7 @@ int MedianOf(const cv::Mat &picture, const cv::Mat &mask)
         for (int x = 0; x < picture.cols; x++)
             if (mask.at<uchar>(y, x))
                 values.push_back(picture.at<uchar>(y, x));
-    const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-    std::nth_element(values.begin(), middle, values.end());
-    return values.empty() ? 0 : *middle;
+    return values.empty() ? 0 : Median(values);
 }
 
 // Whether nearly everything around the area is brighter: a shadow fades out, or leaves the page.

@@ -315,6 +315,33 @@ TEST(PageScenes, AFooterThatRunsOutOfTheFrameIsKept)
     EXPECT_NEAR(bottomOfPage(dark), 1820, 10);
 }
 
+// Without its title, each of these would be a photograph or a card on a desk.
+TEST(PageScenes, APictureWithATitleBesideItIsNoPage)
+{
+    Dice dice(3);
+    const cv::Rect place(800, 800, 1000, 700);
+    for (const auto &[ground, ink] :
+         {std::pair(cv::Scalar::all(215), cv::Scalar::all(35)), {{85, 35, 20}, {220, 225, 225}}}) {
+        cv::Mat picture(1944, 2592, CV_8UC3, ground);
+        PhotoBox().Take(place.size(), dice).copyTo(picture(place));
+        cv::RotatedRect page;
+        ASSERT_TRUE(FindPage(picture, page)) << ground;
+        EXPECT_NEAR(page.size.area() / place.area(), 1, 0.05) << ground;
+        Write(picture, "Field Notes", {1020, 600}, 3, ink);
+        EXPECT_FALSE(FindPage(picture, page)) << ground;
+    }
+}
+
+TEST(PageScenes, TheNameOnAMatIsNoTitle)
+{
+    cv::Mat picture(1944, 2592, CV_8UC3, cv::Scalar::all(30));
+    Dice dice(3);
+    PhotoBox().Take({1000, 700}, dice).copyTo(picture({800, 600, 1000, 700}));
+    Write(picture, "Northgate", {1100, 1880}, 2.5, cv::Scalar::all(220));
+    cv::RotatedRect page;
+    EXPECT_TRUE(FindPage(picture, page));
+}
+
 TEST(PageScenes, NoPartOfADarkCoverIsSavedForIt)
 {
     Dice dice(2);
