@@ -7,13 +7,14 @@
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace
 {
 
 constexpr float finer = 2; // than the shrunk picture: lengths here are pixels of such a one
-constexpr int noise = 16, inkDepth = 32, clearInk = 55; // gray levels
+constexpr int noise = 16, clearInk = 55; // gray levels
 
 // The ground's colour in the light of each place, also where something else lies.
 cv::Mat LitGround(const cv::Mat &picture, const cv::Vec3f &ground)
@@ -179,6 +180,15 @@ private:
     cv::Point2f m_way;
 };
 
+// In which its sides run.
+std::array<cv::Point2f, 2> WaysOf(const Sheet &sheet)
+{
+    const auto &corners = sheet.corners;
+    const cv::Point2f along = corners[1] - corners[0] + corners[2] - corners[3],
+                      across = corners[3] - corners[0] + corners[2] - corners[1];
+    return {along / cv::norm(along), across / cv::norm(across)};
+}
+
 } // namespace
 
 bool IsSameSurface(const cv::Vec3f &a, const cv::Vec3f &b)
@@ -196,7 +206,6 @@ std::vector<cv::Point2f> FindCaptions(const CloseView &view, const Sheet &outlin
     const cv::Mat contrast = ContrastWithGround(view, outline, ground);
     if (contrast.empty())
         return {};
-    const std::vector<std::vector<cv::Point>> blots = OuterContours(contrast > inkDepth);
     const auto &corners = outline.corners;
     const auto isCaption = [&](const Line &line) {
         const double first = cv::pointPolygonTest(corners, line.First() / finer, true),
@@ -207,12 +216,12 @@ std::vector<cv::Point2f> FindCaptions(const CloseView &view, const Sheet &outlin
                line.BareSides(contrast) >= (isOutside ? 1 : 2);
     };
     std::vector<cv::Point2f> middles;
-    for (const cv::Point2f &sides : {corners[1] - corners[0] + corners[2] - corners[3],
-                                     corners[3] - corners[0] + corners[2] - corners[1]}) {
-        const cv::Point2f way = sides / cv::norm(sides);
-        for (const Row &row : FindRows(blots, way))
-            if (const Line line(row, way); AreLetters(row) && isCaption(line))
-                middles.push_back((line.First() + line.Last()) / (2 * finer));
+    for (const int inkDepth : {32, 95}) { // at the lower one, black letters run together
+        const std::vector<std::vector<cv::Point>> blots = OuterContours(contrast > inkDepth);
+        for (const cv::Point2f &way : WaysOf(outline))
+            for (const Row &row : FindRows(blots, way))
+                if (const Line line(row, way); AreLetters(row) && isCaption(line))
+                    middles.push_back((line.First() + line.Last()) / (2 * finer));
     }
     return middles;
 }
