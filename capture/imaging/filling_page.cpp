@@ -10,7 +10,7 @@
 namespace
 {
 
-using Colours = std::vector<cv::Vec3b>;
+using Colours = std::vector<cv::Vec3f>;
 
 // Of some places all over the picture.
 struct Samples
@@ -37,18 +37,6 @@ struct Samples
     Colours inside, rest;
     bool runsOut = false;
 };
-
-cv::Vec3f Usual(const Colours &colours)
-{
-    cv::Vec3f usual;
-    std::vector<uchar> levels(colours.size());
-    for (int i = 0; i < 3; i++) {
-        std::transform(colours.begin(), colours.end(), levels.begin(),
-                       [i](const cv::Vec3b &colour) { return colour[i]; });
-        usual[i] = Median(levels);
-    }
-    return usual;
-}
 
 bool IsPale(const cv::Vec3f &colour)
 {
@@ -84,15 +72,16 @@ bool HasCaption(cv::Size2f picture, const CloseView &view, const Sheet &sheet,
 bool IsOnlyPartOfPage(const cv::Mat &picture, const CloseView &view, const Sheet &sheet)
 {
     constexpr double large = 0.5; // of the photograph: no second sheet lies beside it
-    constexpr double largestLabel = 0.2;
+    constexpr double largestLabel = 0.2, darker = 0.8;
     const Samples samples(picture, sheet);
     if (samples.inside.empty() || samples.rest.empty())
         return false;
-    const cv::Vec3f own = Usual(samples.inside), ground = Usual(samples.rest);
+    const cv::Vec3f own = MedianColour(samples.inside), ground = MedianColour(samples.rest);
     const auto hasCaption = [&] { return HasCaption(picture.size(), view, sheet, ground); };
     if (samples.Share() >= large)
-        return IsSameSurface(own, ground) && (IsPale(own) ? hasCaption() : samples.runsOut);
+        return IsPale(ground) ? hasCaption() : samples.runsOut && IsSameSurface(own, ground);
     // On a pale desk, what is written beside a paper may stand on another one.
-    const bool mayBeLabel = samples.Share() < largestLabel && !IsPale(ground);
-    return (mayBeLabel || !IsPaper(samples.inside, own)) && hasCaption();
+    const bool mayBePrint =
+        IsPale(ground) ? cv::norm(own) < darker * cv::norm(ground) : samples.Share() < largestLabel;
+    return (mayBePrint || !IsPaper(samples.inside, own)) && hasCaption();
 }

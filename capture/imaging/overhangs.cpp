@@ -84,17 +84,7 @@ public:
     const cv::Vec3f &At(size_t i) const { return m_colours[i]; }
     const cv::Vec3f &UsualAt(size_t i) const { return m_usual[i]; }
     bool IsUsual(size_t i) const { return IsLike(m_colours[i], m_usual[i]); }
-    cv::Vec3f Middle() const
-    {
-        cv::Vec3f colour;
-        std::vector<float> values(m_colours.size());
-        for (int i = 0; i < 3; i++) {
-            std::transform(m_colours.begin(), m_colours.end(), values.begin(),
-                           [i](const cv::Vec3f &each) { return each[i]; });
-            colour[i] = Median(values);
-        }
-        return colour;
-    }
+    cv::Vec3f Middle() const { return MedianColour(m_colours); }
 
 private:
     std::vector<cv::Vec3f> m_colours, m_usual;
