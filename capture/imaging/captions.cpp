@@ -106,10 +106,11 @@ std::vector<Row> FindRows(const std::vector<std::vector<cv::Point>> &blots, cv::
 bool AreLevel(const Row &row, float Box::*end)
 {
     constexpr double most = 0.65;
+    constexpr size_t enough = 15; // over a long line, the least turn adds up
     const float tolerance = 1.2f + 0.04f * row.front().Height();
     std::vector<float> ends;
-    for (const Box &letter : row)
-        ends.push_back(letter.*end);
+    for (size_t i = 0; i < std::min(row.size(), enough); i++)
+        ends.push_back(row[i].*end);
     const float usual = Median(ends);
     for (float &each : ends)
         each = std::abs(each - usual);
