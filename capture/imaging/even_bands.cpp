@@ -78,7 +78,7 @@ bool IsBand(const cv::Mat &picture, const CloseView &view, const Sheet &sheet,
     band.length = std::max(0.0f, depths[side] - 2.5f * Strip::pastBlur);
     const int ends = EndsAtCorner(picture, view, band, depths[(side + 3) % 4]) +
                      EndsAtCorner(picture, view, Reversed(band), depths[(side + 1) % 4]);
-    return ends == 2 || (ends == 1 && HeightOfWriting(view, band) > 0);
+    return ends == 2 || (ends == 1 && HasWriting(view, band));
 }
 
 bool GoesOnPastCorner(const cv::Mat &picture, const Strip &strip)
@@ -124,5 +124,5 @@ float DepthOfBandToBorder(const cv::Mat &picture, const CloseView &view, const S
     // Mats have their makers' names on them.
     if (GoesOnPastCorner(picture, strip) || GoesOnPastCorner(picture, Reversed(strip)))
         return 0;
-    return HeightOfWriting(view, strip) > 0 ? strip.length : 0;
+    return HasWriting(view, strip) ? strip.length : 0;
 }

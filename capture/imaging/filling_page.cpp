@@ -80,7 +80,8 @@ bool IsOnlyPartOfPage(const cv::Mat &picture, const CloseView &view, const Sheet
     const auto hasCaption = [&] { return HasCaption(picture.size(), view, sheet, ground); };
     if (samples.Share() >= large)
         return IsPale(ground) ? hasCaption() : samples.runsOut && IsSameSurface(own, ground);
-    // On a pale desk, what is written beside a paper may stand on another one.
+    // A paper is taken for print only where it is a gray picture on a pale page or a label on a
+    // dark cover: what is written beside a sheet on a pale desk may stand on a second sheet.
     const bool mayBePrint =
         IsPale(ground) ? cv::norm(own) < darker * cv::norm(ground) : samples.Share() < largestLabel;
     return (mayBePrint || !IsPaper(samples.inside, own)) && hasCaption();

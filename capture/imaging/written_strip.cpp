@@ -58,12 +58,12 @@ Line LineAt(const CloseView &view, const Strip &strip, float depth)
 
 } // namespace
 
-float HeightOfWriting(const CloseView &view, const Strip &strip)
+bool HasWriting(const CloseView &view, const Strip &strip)
 {
     constexpr double bare = 0.9, mostlyBare = 0.55;
     constexpr int fewestStrokes = 5, specks = 1;
     const Line first = LineAt(view, strip, fine);
-    float height = 0;
+    bool isWritten = false;
     bool isBare = false; // anywhere, as a cloth or a cutting mat never is
     for (float depth = fine; depth <= strip.length; depth += stride) {
         const Line line = LineAt(view, strip, depth);
@@ -71,8 +71,7 @@ float HeightOfWriting(const CloseView &view, const Strip &strip)
             std::abs(line.ground - first.ground) > noise)
             break;
         isBare |= line.even >= bare && line.strokes <= specks;
-        if (line.strokes >= fewestStrokes)
-            height += stride;
+        isWritten |= line.strokes >= fewestStrokes;
     }
-    return isBare ? height : 0;
+    return isBare && isWritten;
 }
