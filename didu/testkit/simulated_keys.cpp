@@ -61,7 +61,6 @@ void SimulatedKey::Private::MakeNewer(const std::function<void()> &pullOut)
 
 void SimulatedKey::Private::MakeOlder(size_t index, const std::function<void()> &pullOut)
 {
-    setenv("DIDU_LEGACYKEY_SETTINGS", ExampleSecretsFile().c_str(), 0);
     const OlderKeyOptions &older = *options.older;
     OlderKey::Settings settings;
     settings.kind = older.kind;
@@ -254,6 +253,8 @@ SimulatedKeys::SimulatedKeys(Surroundings surroundings)
 {
     if (surroundings == OfItsOwn)
         UseOwnFolders({"/run/lock", "/dev/shm"});
+    // Before the machine has its thread, which reads the environment.
+    setenv("DIDU_LEGACYKEY_SETTINGS", ExampleSecretsFile().c_str(), 0);
     d = std::make_unique<Private>();
 }
 

@@ -1,6 +1,7 @@
 #include "testkit/machine/simulated_machine.h"
 
 #include <cerrno>
+#include <cstdlib>
 #include <filesystem>
 #include <future>
 #include <mutex>
@@ -89,7 +90,15 @@ private:
     std::map<const void *, std::shared_ptr<DeviceNode>> m_opened; // only umockdev's thread
 };
 
-SimulatedMachine::SimulatedMachine() : m_testbed(umockdev_testbed_new())
+// umockdev starts a thread that reads the environment, and only then sets its variable. Adding one
+// moves the environment away under that thread; changing one doesn't.
+static UMockdevTestbed *NewTestbed()
+{
+    setenv("UMOCKDEV_DIR", "", 0);
+    return umockdev_testbed_new();
+}
+
+SimulatedMachine::SimulatedMachine() : m_testbed(NewTestbed())
 {
     if (!umockdev_in_mock_environment())
         throw std::runtime_error("simulated devices need LD_PRELOAD=libumockdev-preload.so.0");
