@@ -1,6 +1,6 @@
 #include "capture/pipeline/barcode_texts.h"
 
-#include "capture/imaging/recognize_barcode.h"
+#include "capture/imaging/codes/recognize_barcode.h"
 #include "common/east_asian_text.h"
 
 #include <QTextCodec>

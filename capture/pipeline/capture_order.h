@@ -3,7 +3,7 @@
 #include "capture/base/rules/capture_rule.h"
 #include "capture/base/rules/press.h"
 #include "capture/base/rules/shared_settings.h"
-#include "capture/imaging/page_type.h"
+#include "capture/imaging/basics/page_type.h"
 #include "capture/pipeline/watermark.h"
 
 // Everything that one capture has to know: the rule of its button, what the press added, and the

@@ -5,7 +5,7 @@
 #include "capture/base/log.h"
 #include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
-#include "capture/imaging/multi_page_tiff.h"
+#include "capture/imaging/files/multi_page_tiff.h"
 #include "capture/pipeline/multi_page_maker.h"
 #include "capture/pipeline/ofd/ofd_document.h"
 #include "capture/pipeline/pdf_writer.h"

@@ -1,10 +1,10 @@
 #include "capture/pipeline/mat_pro.h"
 
 #include "capture/base/ztool.h"
-#include "capture/imaging/binarization.h"
-#include "capture/imaging/cut_page.h"
-#include "capture/imaging/marker_ink.h"
-#include "capture/imaging/picture_tools.h"
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/cleaning/binarization.h"
+#include "capture/imaging/cleaning/marker_ink.h"
+#include "capture/imaging/pages/cut_page.h"
 
 #include <cmath>
 #include <opencv2/imgproc.hpp>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/imaging/page_type.h"
+#include "capture/imaging/basics/page_type.h"
 
 #include <QByteArray>
 #include <QJsonObject>

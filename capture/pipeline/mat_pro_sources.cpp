@@ -2,7 +2,7 @@
 
 #include "capture/base/working_folders.h"
 #include "capture/base/ztool.h"
-#include "capture/imaging/file_io.h"
+#include "capture/imaging/files/file_io.h"
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/picture_conversion.h"
 #include "capture/pipeline/picture_files.h"

@@ -1,8 +1,8 @@
 #include "capture/pipeline/mat_progress.h"
 
-#include "capture/imaging/cut_page.h"
-#include "capture/imaging/jpeg_codec.h"
-#include "capture/imaging/multi_page_tiff.h"
+#include "capture/imaging/files/jpeg_codec.h"
+#include "capture/imaging/files/multi_page_tiff.h"
+#include "capture/imaging/pages/cut_page.h"
 #include "capture/pipeline/picture_files.h"
 #include "common/file_pro.h"
 

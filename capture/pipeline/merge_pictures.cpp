@@ -2,7 +2,7 @@
 
 #include "capture/base/log.h"
 #include "capture/base/rules/merge_order.h"
-#include "capture/imaging/file_io.h"
+#include "capture/imaging/files/file_io.h"
 #include "capture/pipeline/picture_files.h"
 
 #include <QFileInfo>

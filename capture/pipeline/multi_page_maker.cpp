@@ -2,7 +2,7 @@
 
 #include "capture/base/log.h"
 #include "capture/base/ztool.h"
-#include "capture/imaging/multi_page_tiff.h"
+#include "capture/imaging/files/multi_page_tiff.h"
 #include "capture/pipeline/file_formats.h"
 #include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_files.h"

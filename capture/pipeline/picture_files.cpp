@@ -1,7 +1,7 @@
 #include "capture/pipeline/picture_files.h"
 
 #include "capture/base/ztool.h"
-#include "capture/imaging/jpeg_codec.h"
+#include "capture/imaging/files/jpeg_codec.h"
 #include "capture/pipeline/multi_page_maker.h"
 #include "capture/pipeline/pdf_writer.h"
 #include "capture/pipeline/picture_conversion.h"

@@ -3,7 +3,7 @@
 #include "capture/base/log.h"
 #include "capture/base/rules/capture_rule.h"
 #include "capture/base/style.h"
-#include "capture/imaging/image_process.h"
+#include "capture/imaging/cleaning/image_process.h"
 #include "capture/pipeline/picture_conversion.h"
 
 #include <opencv2/imgproc.hpp>

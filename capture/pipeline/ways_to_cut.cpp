@@ -2,8 +2,8 @@
 
 #include "capture/base/rules/capture_rule.h"
 #include "capture/base/settings.h"
-#include "capture/imaging/dewarp_image.h"
-#include "capture/imaging/page_search.h"
+#include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/pages/page_search.h"
 
 #include <QCoreApplication>
 

@@ -5,7 +5,7 @@
 #include "capture/base/style.h"
 #include "capture/base/vgtool.h"
 #include "capture/base/working_folders.h"
-#include "capture/imaging/recognize_barcode.h"
+#include "capture/imaging/codes/recognize_barcode.h"
 #include "capture/ui/last_act.h"
 #include "capture/ui/mainwindow/main_window.h"
 #include "capture/ui/quit_signals.h"

@@ -1,6 +1,6 @@
 // What is read when this library lies beside the program: it and ZBar add to one another.
 
-#include "capture/imaging/recognize_barcode.h"
+#include "capture/imaging/codes/recognize_barcode.h"
 #include "testkit/codes/draw_codes.h"
 
 #include <gmock/gmock.h>

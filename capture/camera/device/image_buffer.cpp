@@ -1,6 +1,6 @@
 #include "capture/camera/device/image_buffer.h"
 
-#include "capture/imaging/jpeg_codec.h"
+#include "capture/imaging/files/jpeg_codec.h"
 
 #include <algorithm>
 #include <cstring>

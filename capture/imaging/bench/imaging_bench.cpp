@@ -1,10 +1,10 @@
 // The operations of the main road on a photograph of 8 megapixels, each beside the bare library
 // calls that it can't do without. One thread, so that the figures can be compared.
 
-#include "capture/imaging/binarization.h"
-#include "capture/imaging/cut_page.h"
-#include "capture/imaging/image_process.h"
-#include "capture/imaging/jpeg_codec.h"
+#include "capture/imaging/cleaning/binarization.h"
+#include "capture/imaging/cleaning/image_process.h"
+#include "capture/imaging/files/jpeg_codec.h"
+#include "capture/imaging/pages/cut_page.h"
 #include "testkit/pages/photograph.h"
 #include "testkit/pages/print.h"
 

@@ -1,8 +1,8 @@
 // Printed gray stays, and what is written on it can be read; gray that the light makes goes.
 
-#include "capture/imaging/binarization.h"
-#include "capture/imaging/image_process.h"
-#include "capture/imaging/lit_sheet.h"
+#include "capture/imaging/cleaning/binarization.h"
+#include "capture/imaging/cleaning/image_process.h"
+#include "capture/imaging/light/lit_sheet.h"
 #include "testkit/pages/print.h"
 
 #include <opencv2/imgproc.hpp>

@@ -1,10 +1,10 @@
 // Whatever picture arrives, a worker must survive it.
 
-#include "capture/imaging/binarization.h"
-#include "capture/imaging/cut_page.h"
-#include "capture/imaging/detect_object.h"
-#include "capture/imaging/dewarp_image.h"
-#include "capture/imaging/image_process.h"
+#include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/cleaning/binarization.h"
+#include "capture/imaging/cleaning/image_process.h"
+#include "capture/imaging/pages/cut_page.h"
+#include "capture/imaging/scene/detect_object.h"
 
 #include <gtest/gtest.h>
 

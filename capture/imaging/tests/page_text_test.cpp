@@ -1,8 +1,8 @@
 // Shadows and desk go, the text stays: read by a text recognition program.
 
-#include "capture/imaging/binarization.h"
-#include "capture/imaging/cut_page.h"
-#include "capture/imaging/image_process.h"
+#include "capture/imaging/cleaning/binarization.h"
+#include "capture/imaging/cleaning/image_process.h"
+#include "capture/imaging/pages/cut_page.h"
 #include "testkit/pages/photograph.h"
 #include "testkit/pages/print.h"
 #include "testkit/pages/reader.h"

@@ -1,7 +1,7 @@
 // Flattens simulated photographs of open books and counts, kind by kind, how many come out as their
 // two pages, how many photographs are kept and how many books lose a page.
 
-#include "capture/imaging/dewarp_image.h"
+#include "capture/imaging/books/dewarp_image.h"
 #include "testkit/pages/in_threads.h"
 #include "testkit/pages/spreads.h"
 

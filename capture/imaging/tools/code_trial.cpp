@@ -1,8 +1,8 @@
 // Photographs simulated sheets with several codes each, cuts them out as the application does and
 // counts the codes that are read. Lay libZXingBarcode.so beside this program to try both readers.
 
-#include "capture/imaging/page_search.h"
-#include "capture/imaging/recognize_barcode.h"
+#include "capture/imaging/codes/recognize_barcode.h"
+#include "capture/imaging/pages/page_search.h"
 #include "testkit/codes/draw_codes.h"
 #include "testkit/pages/dice.h"
 #include "testkit/pages/photograph.h"

@@ -1,12 +1,12 @@
 // Runs one operation on one picture file and saves the result; with a folder, also the picture
 // after each step.
 
-#include "capture/imaging/binarization.h"
-#include "capture/imaging/dewarp_image.h"
-#include "capture/imaging/file_io.h"
-#include "capture/imaging/image_process.h"
-#include "capture/imaging/page_search.h"
-#include "capture/imaging/steps.h"
+#include "capture/imaging/basics/steps.h"
+#include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/cleaning/binarization.h"
+#include "capture/imaging/cleaning/image_process.h"
+#include "capture/imaging/files/file_io.h"
+#include "capture/imaging/pages/page_search.h"
 
 #include <opencv2/imgproc.hpp>
 

@@ -2,8 +2,8 @@
 // by kind, how many come out rightly. With a picture's name: draws those that don't, with what lies
 // there in green and what was found in red.
 
-#include "capture/imaging/geometry.h"
-#include "capture/imaging/page_search.h"
+#include "capture/imaging/basics/geometry.h"
+#include "capture/imaging/pages/page_search.h"
 #include "testkit/pages/in_threads.h"
 
 #include <opencv2/imgcodecs.hpp>

@@ -1,8 +1,8 @@
 // Photographs simulated letters under a lamp's shadow, cleans them as the application does and lets
 // a text recognition program read them. With a folder: saves what it had to read.
 
-#include "capture/imaging/image_process.h"
-#include "capture/imaging/page_search.h"
+#include "capture/imaging/cleaning/image_process.h"
+#include "capture/imaging/pages/page_search.h"
 #include "testkit/pages/in_threads.h"
 #include "testkit/pages/photograph.h"
 #include "testkit/pages/print.h"

@@ -1,6 +1,6 @@
 #include "capture/ui/face/face_engine_linux.h"
 
-#include "capture/imaging/jpeg_codec.h"
+#include "capture/imaging/files/jpeg_codec.h"
 
 #include <QCoreApplication>
 #include <QFile>

@@ -3,7 +3,7 @@
 #include "capture/base/log.h"
 #include "capture/base/settings.h"
 #include "capture/camera/manager/video_manager_base.h"
-#include "capture/imaging/cut_page.h"
+#include "capture/imaging/pages/cut_page.h"
 #include "capture/ui/face/face_engine.h"
 
 namespace

@@ -1,7 +1,7 @@
 #include "capture/ui/mainwindow/auto_capture_thread.h"
 
-#include "capture/imaging/detect_object.h"
-#include "capture/imaging/page_search.h"
+#include "capture/imaging/pages/page_search.h"
+#include "capture/imaging/scene/detect_object.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/ui/preview/preview_frame.h"
 

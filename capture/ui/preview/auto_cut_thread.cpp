@@ -1,6 +1,6 @@
 #include "capture/ui/preview/auto_cut_thread.h"
 
-#include "capture/imaging/page_search.h"
+#include "capture/imaging/pages/page_search.h"
 #include "capture/pipeline/guarded.h"
 #include "capture/ui/preview/newest_signal.h"
 #include "capture/ui/preview/video_thread.h"

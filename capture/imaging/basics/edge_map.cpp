@@ -1,0 +1,105 @@
+#include "capture/imaging/basics/edge_map.h"
+
+#include "capture/imaging/basics/steps.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+namespace
+{
+
+constexpr int strongestGrain = 60;
+constexpr double grainShare = 0.05; // of a desk's pixels may be stronger
+
+// The slopes of the channel that changes most.
+void MeasureSlopes(const cv::Mat &picture, cv::Mat &slopes, cv::Mat &strength)
+{
+    cv::Mat gx, gy;
+    cv::Sobel(picture, gx, CV_16S, 1, 0);
+    cv::Sobel(picture, gy, CV_16S, 0, 1);
+    const int channels = picture.channels();
+    slopes.create(picture.size(), CV_16SC2);
+    strength.create(picture.size(), CV_16S);
+    for (int y = 0; y < picture.rows; y++) {
+        const short *across = gx.ptr<short>(y), *down = gy.ptr<short>(y);
+        cv::Vec2s *slope = slopes.ptr<cv::Vec2s>(y);
+        short *strong = strength.ptr<short>(y);
+        for (int x = 0; x < picture.cols; x++, across += channels, down += channels) {
+            int best = -1;
+            for (int i = 0; i < channels; i++) {
+                const int both = std::abs(across[i]) + std::abs(down[i]);
+                if (both > best) {
+                    best = both;
+                    slope[x] = {across[i], down[i]};
+                }
+            }
+            strong[x] = static_cast<short>(best);
+        }
+    }
+}
+
+int DirectionOf(const cv::Vec2s &slope)
+{
+    const int degrees = cvRound(cv::fastAtan2(slope[1], slope[0]));
+    return degrees % 180;
+}
+
+// The grain of a desk has edges everywhere. What is no stronger than most of them along the frame,
+// where the desk shows, is none.
+int WeakestEdge(const cv::Mat &strength)
+{
+    const int depth = strength.rows / 12;
+    std::array<int, strongestGrain + 1> counts{};
+    int all = 0;
+    for (int y = 2; y < strength.rows - 2; y += 2) {
+        const bool isInside = y >= depth && y < strength.rows - depth;
+        const short *row = strength.ptr<short>(y);
+        for (int x = 2; x < strength.cols - 2; x += 2) {
+            if (isInside && x == depth)
+                x = std::max(x, strength.cols - depth);
+            counts[std::min<int>(row[x], strongestGrain)]++;
+            all++;
+        }
+    }
+    int level = strongestGrain;
+    for (int above = counts[level]; level > EdgeMap::weakest && above < all * grainShare;)
+        above += counts[--level];
+    return level;
+}
+
+} // namespace
+
+EdgeMap FindThinEdges(const cv::Mat &picture)
+{
+    cv::Mat slopes;
+    EdgeMap edges;
+    MeasureSlopes(picture, slopes, edges.strength);
+    edges.grain = WeakestEdge(edges.strength);
+    edges.direction = cv::Mat::zeros(picture.size(), CV_8U);
+    const int step = static_cast<int>(edges.strength.step1());
+    for (int y = 2; y < picture.rows - 2; y++) {
+        const short *strength = edges.strength.ptr<short>(y);
+        const cv::Vec2s *slope = slopes.ptr<cv::Vec2s>(y);
+        uchar *direction = edges.direction.ptr(y);
+        for (int x = 2; x < picture.cols - 2; x++) {
+            const int here = strength[x];
+            if (here < edges.grain)
+                continue;
+            const int across = std::abs(slope[x][0]), down = std::abs(slope[x][1]);
+            int next = 1; // the neighbour up or down the slope
+            if (down * 5 > across * 12)
+                next = step;
+            else if (down * 12 > across * 5)
+                next = (slope[x][0] > 0) == (slope[x][1] > 0) ? step + 1 : step - 1;
+            if (here < strength[x - next] || here <= strength[x + next])
+                continue;
+            direction[x] = static_cast<uchar>(DirectionOf(slope[x]) + 1);
+            edges.points.emplace_back(x, y);
+        }
+    }
+    ShowStep("thin edges", edges.direction > 0);
+    return edges;
+}

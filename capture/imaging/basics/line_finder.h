@@ -1,0 +1,44 @@
+#pragma once
+
+#include "capture/imaging/basics/edge_map.h"
+#include "capture/imaging/basics/straight_line.h"
+
+#include <opencv2/core.hpp>
+
+#include <vector>
+
+// Finds lines in a picture (blue, green and red, or gray) that is small and free of writing.
+class LineFinder
+{
+public:
+    explicit LineFinder(const cv::Mat &picture)
+        : m_picture(picture), m_edges(FindThinEdges(picture))
+    {
+    }
+
+    std::vector<StraightLine> Find(size_t atMost) const; // the strongest come first
+    // The line moved exactly onto the strongest edges between two positions.
+    StraightLine Refine(StraightLine line, double from, double to) const;
+
+private:
+    struct Edge
+    {
+        int position = 0;
+        double offset = 0; // from the line
+        double weight = 0; // 0 where there is none
+    };
+
+    StraightLine Trace(const cv::Point2d &normal, double distance) const;
+    bool Span(const StraightLine &line, int reach, int &first, int &last) const;
+    bool FindEdge(const StraightLine &line, cv::Point2d at, int reach, int &offset) const;
+    void Straighten(StraightLine &line, int reach) const;
+    Edge StrongestEdge(const StraightLine &line, int position, int reach) const;
+    void Measure(StraightLine &line) const;
+    cv::Vec3f ColourAt(cv::Point2d point) const;
+
+    static std::vector<Edge> DensestStretch(const std::vector<Edge> &edges);
+    static void MoveOnto(StraightLine &line, const std::vector<Edge> &edges);
+
+    const cv::Mat m_picture;
+    const EdgeMap m_edges;
+};

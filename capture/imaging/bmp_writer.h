@@ -1,9 +1,0 @@
-#pragma once
-
-#include "capture/imaging/file_io.h"
-
-class CSaveImageAsBMP : public CFileIO
-{
-public:
-    bool SaveImage(const char *path, const cv::Mat &image, int, int);
-};

@@ -1,0 +1,93 @@
+#include "capture/imaging/books/book_bands.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+
+namespace pagecam
+{
+
+namespace
+{
+
+// The share of each row that is darker or more coloured than paper. The rows are blurred along the
+// page only, so that an edge across it stays sharp.
+cv::Mat1f ShareOfPrint(const cv::Mat &page, cv::Size size)
+{
+    constexpr double darker = 0.75, mostColour = 0.25; // of the light on the paper
+    cv::Mat small;
+    cv::resize(page, small, size, 0, 0, cv::INTER_AREA);
+    cv::medianBlur(small, small, 3); // writing
+    const cv::Mat light = BrightestChannel(small), dark = DarkestChannel(small);
+    cv::Mat sorted, colour;
+    cv::sort(light.reshape(1, 1), sorted, cv::SORT_EVERY_ROW | cv::SORT_ASCENDING);
+    const double paper = sorted.at<uchar>(sorted.cols * 3 / 4);
+    cv::subtract(light, dark, colour);
+    const cv::Mat print = (light < darker * paper) | (colour > mostColour * paper);
+    cv::Mat1f shares;
+    cv::reduce(print.colRange(size.width / 20, size.width - size.width / 20), shares, 1,
+               cv::REDUCE_AVG, CV_32F);
+    return shares / 255;
+}
+
+// How many rows from the first on are print from side to side. 0 when they don't end sharply: a
+// shadow hardly ever lies so straight.
+int DepthOfBand(const cv::Mat1f &shares)
+{
+    constexpr float nearlyAll = 0.7f, little = 0.35f;
+    constexpr int rim = 2, edge = 2; // rows that may show the desk, or both
+    const int farthest = shares.rows * 2 / 3;
+    int depth = rim;
+    while (depth < farthest && shares(depth) >= nearlyAll)
+        depth++;
+    if (depth == rim || depth == farthest || shares(depth + edge) > little)
+        return 0;
+    return depth + edge;
+}
+
+} // namespace
+
+cv::Rect WithoutBands(const cv::Mat &page)
+{
+    const cv::Size size(96, 136);
+    const cv::Mat1f down = ShareOfPrint(page, size);
+    cv::Mat1f up;
+    cv::flip(down, up, 0);
+    const int above = DepthOfBand(down), below = DepthOfBand(up);
+    if (above + below > size.height * 3 / 4)
+        return {{}, page.size()};
+    const int first = page.rows * above / size.height, last = page.rows * below / size.height;
+    return {0, first, page.cols, page.rows - first - last};
+}
+
+std::vector<cv::Rect> FindTabs(const cv::Mat &page)
+{
+    constexpr double leastColour = 0.25, leastFilled = 0.75; // a hand is no rectangle
+    const cv::Size size(288, 408), least(4, 10), most(24, 130);
+    cv::Mat small, colour, parts, boxes, centres;
+    cv::resize(page, small, size, 0, 0, cv::INTER_AREA);
+    const cv::Mat light = BrightestChannel(small);
+    cv::subtract(light, DarkestChannel(small), colour);
+    const int count =
+        cv::connectedComponentsWithStats(colour > leastColour * light, parts, boxes, centres);
+    std::vector<cv::Rect> tabs;
+    for (int part = 1; part < count; part++) {
+        const int *values = boxes.ptr<int>(part);
+        const cv::Rect box(values[cv::CC_STAT_LEFT], values[cv::CC_STAT_TOP],
+                           values[cv::CC_STAT_WIDTH], values[cv::CC_STAT_HEIGHT]);
+        if ((box.x > 2 && box.br().x < size.width - 2) || box.width < least.width ||
+            box.height < least.height || box.width > most.width || box.height > most.height ||
+            values[cv::CC_STAT_AREA] < leastFilled * box.area())
+            continue;
+        const double x = static_cast<double>(page.cols) / size.width,
+                     y = static_cast<double>(page.rows) / size.height;
+        tabs.push_back(cv::Rect(cv::Point(cvFloor(box.x * x), cvFloor(box.y * y)),
+                                cv::Point(cvCeil(box.br().x * x), cvCeil(box.br().y * y))) &
+                       cv::Rect({}, page.size()));
+    }
+    return tabs;
+}
+
+} // namespace pagecam

@@ -1,0 +1,166 @@
+#include "capture/imaging/books/book_check.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/books/book_gutter.h"
+#include "capture/imaging/sheets/page_map.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <map>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr int columns = 320; // of the small picture on which areas are compared
+
+cv::Point InSmall(cv::Point2d point, cv::Size size)
+{
+    return {cvRound(point.x * size.width + size.width / 2.0),
+            cvRound(point.y * size.width + size.height / 2.0)};
+}
+
+// The gray strip on either side of a page's upper (0) or lower (1) side, which is its middle row.
+cv::Mat StripAlong(const cv::Mat &photograph, const BookShape &shape, int page, int down)
+{
+    constexpr double from = 0.15, to = 0.95, reach = 0.025; // of the page
+    const cv::Size size(600, 48);
+    const cv::Point2d centre(photograph.cols / 2.0, photograph.rows / 2.0);
+    cv::Mat_<cv::Point2f> map(size);
+    for (int x = 0; x < size.width; x++) {
+        const double along = page * (from + (to - from) * x / size.width);
+        const cv::Point2d upper = shape.At(along, down - reach),
+                          way = (shape.At(along, down + reach) - upper) / size.height;
+        for (int y = 0; y < size.height; y++)
+            map(y, x) = centre + (upper + way * y) * photograph.cols;
+    }
+    cv::Mat strip;
+    cv::remap(photograph, strip, map, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    return ToGray(strip);
+}
+
+// The share of its columns with thin dark strokes near the middle, on the same ground all across.
+double ShareOfWriting(const cv::Mat &strip)
+{
+    constexpr double darker = 0.75, alike = 0.88;
+    constexpr int widestStroke = 9, darkestPaper = 50;
+    cv::Mat ground, alongRows, darkest, brightest, written;
+    cv::morphologyEx(strip, ground, cv::MORPH_CLOSE,
+                     cv::Mat::ones(widestStroke, widestStroke, CV_8U));
+    cv::morphologyEx(strip, alongRows, cv::MORPH_CLOSE, cv::Mat::ones(1, widestStroke, CV_8U));
+    cv::reduce(ground, darkest, 0, cv::REDUCE_MIN);
+    cv::reduce(ground, brightest, 0, cv::REDUCE_MAX);
+    const cv::Mat strokes = strip < darker * alongRows;
+    cv::reduce(strokes.rowRange(strip.rows / 4, strip.rows * 3 / 4), written, 0, cv::REDUCE_MAX);
+    return cv::mean(written & (darkest > alike * brightest) & (darkest >= darkestPaper))[0] / 255;
+}
+
+} // namespace
+
+bool IsWholeBook(const cv::Mat &photograph, const BookShape &shape, double leastAgreement)
+{
+    constexpr double mostOutside = 0.5; // of the book's area; a page that was missed is 1
+    constexpr double mostBeyond = 0.01; // of the book, outside the photograph
+    const cv::Size size(columns, columns * photograph.rows / photograph.cols);
+    const cv::Point border(columns, columns);
+    const cv::Mat whole = CoveredBy(shape, size, border);
+    const cv::Mat book = whole(cv::Rect(border, size));
+    const double area = cv::countNonZero(whole), visible = cv::countNonZero(book);
+    const cv::Mat mapped = PageMap(photograph).Likeliness(size);
+    const double inside = cv::mean(mapped, book)[0] * visible;
+    const double outside = cv::sum(mapped)[0] - inside;
+    return area - visible <= mostBeyond * area && outside < mostOutside * area &&
+           inside >= leastAgreement * (area + outside);
+}
+
+bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
+{
+    constexpr double from = 1.06, to = 1.25; // beside the sheet, where a spread would go on
+    constexpr double mostDifference = 30;    // gray levels on the same desk
+    constexpr int border = columns / 40;
+    const cv::Size size(columns, columns * photograph.rows / photograph.cols);
+    cv::Mat small;
+    cv::resize(photograph, small, size, 0, 0, cv::INTER_AREA);
+    std::vector<cv::Scalar> desk, patterns;
+    const auto look = [&](const cv::Mat &part, const cv::Mat &mask) {
+        cv::Scalar mean, deviation;
+        cv::meanStdDev(part, mean, deviation, mask);
+        desk.push_back(mean);
+        patterns.push_back(deviation);
+    };
+    look(small.colRange(0, border), {});
+    look(small.colRange(columns - border, columns), {});
+    for (const int side : {-1, 1}) {
+        std::vector<cv::Point> strip;
+        for (const auto &[along, down] :
+             {std::pair(from, 0.1), std::pair(to, 0.1), std::pair(to, 0.9), std::pair(from, 0.9)})
+            strip.push_back(InSmall(shape.At(side * along, down), size));
+        cv::Mat mask = cv::Mat::zeros(size, CV_8U);
+        cv::fillPoly(mask, std::vector<std::vector<cv::Point>>{strip}, 255);
+        if (cv::countNonZero(mask) < 0.7 * cv::contourArea(strip))
+            return false; // it may go on outside the photograph
+        look(small, mask);
+    }
+    for (const cv::Scalar &part : desk)
+        if (cv::norm(part - desk.front(), cv::NORM_INF) > mostDifference)
+            return false;
+    for (const cv::Scalar &part : patterns) // a dark photograph on a dark desk
+        if (cv::norm(part - patterns.front(), cv::NORM_INF) > mostDifference / 4)
+            return false;
+    const FlatGrid grid(shape, photograph.size(), 0.5);
+    cv::Mat turned;
+    cv::transpose(grid.Flatten(photograph, {0, grid.Size().width}), turned);
+    return FindGutter(turned, turned.cols / 2) < 0;
+}
+
+bool CutsWriting(const cv::Mat &photograph, const BookShape &shape)
+{
+    constexpr double mostWritten = 0.2; // a running head may stand close to the edge
+    for (const int page : {-1, 1})
+        for (const int down : {0, 1})
+            if (ShareOfWriting(StripAlong(photograph, shape, page, down)) > mostWritten)
+                return true;
+    return false;
+}
+
+bool AreStraight(const std::vector<RowStep> &rows)
+{
+    constexpr double mostBend = 0.003, mostSlope = 0.01; // of the page's height, from end to end
+    constexpr int parts = 3; // down the page, which may bend differently
+    constexpr size_t fewestRows = 3, fewestSteps = 7;
+    constexpr double mostDisagreement = 0.001; // of the rows of one part, on average
+    constexpr double besideSpine = 0.07;       // of a page: there rings may be seen, or a pen
+    // How much lower all rows of a part run from each strip to the next: lines of writing agree,
+    // what is in a photograph doesn't.
+    std::map<std::pair<bool, int>, std::map<double, std::vector<double>>> lowers;
+    for (const RowStep &step : rows)
+        if (std::min(std::abs(step.first), std::abs(step.second)) > besideSpine)
+            lowers[{step.first < 0, static_cast<int>(step.down * parts)}][step.first].push_back(
+                step.lower);
+    for (auto &[part, steps] : lowers) {
+        double disagreement = 0;
+        std::vector<double> line{0}; // how much lower it runs, strip by strip
+        for (auto &[along, values] : steps) {
+            if (values.size() < fewestRows)
+                continue;
+            std::sort(values.begin(), values.end());
+            disagreement += values.back() - values.front();
+            line.push_back(line.back() + values[values.size() / 2]);
+        }
+        const size_t seen = line.size() - 1;
+        if (seen < fewestSteps || disagreement >= mostDisagreement * static_cast<double>(seen))
+            continue;
+        const double slope = line.back(); // print seldom lies exactly as the paper does
+        for (size_t i = 0; i <= seen; i++)
+            line[i] -= slope * static_cast<double>(i) / static_cast<double>(seen);
+        const auto [highest, lowest] = std::minmax_element(line.begin(), line.end());
+        if (*lowest - *highest > mostBend || std::abs(slope) > mostSlope)
+            return false;
+    }
+    return true;
+}
+
+} // namespace pagecam

@@ -1,0 +1,426 @@
+// Cleans a flattened spread: in black and white, or with an even, white background.
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/quantile.h"
+#include "capture/imaging/books/book_bands.h"
+#include "capture/imaging/books/book_light.h"
+#include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/cleaning/binarization.h"
+#include "capture/imaging/light/printed_pictures.h"
+#include "capture/imaging/pages/cut_page.h"
+
+#include <algorithm>
+#include <cmath>
+#include <opencv2/imgproc.hpp>
+
+namespace pagecam
+{
+
+namespace
+{
+
+using Contour = std::vector<cv::Point>;
+
+void PaintWithRim(cv::Mat &mask, const Contour &contour)
+{
+    cv::drawContours(mask, std::vector<Contour>{contour}, 0, 255, 3);
+    FillContour(mask, contour, 255);
+}
+
+int MeanOver(const cv::Mat &picture, const Contour &points)
+{
+    long long sum = 0;
+    for (const cv::Point &point : points)
+        sum += picture.at<uchar>(point);
+    return static_cast<int>(sum / static_cast<long long>(points.size()));
+}
+
+bool TouchesBorder(cv::Rect box, cv::Size picture)
+{
+    return box.x < 2 || box.y < 2 || box.br().x >= picture.width - 2 ||
+           box.br().y >= picture.height - 2;
+}
+
+// Small things at the border, and faint ones in the side margins.
+bool IsMarginNoise(const Contour &contour, const cv::Mat &gradient, int sharp)
+{
+    const cv::Rect box = cv::boundingRect(contour);
+    const int sideBand = static_cast<int>(static_cast<float>(gradient.cols) * 0.05f);
+    if (TouchesBorder(box, gradient.size()) && std::min(box.width, box.height) < 2 * sideBand)
+        return true;
+    const bool inSideBand = box.br().x < sideBand || box.x > gradient.cols - sideBand;
+    return inSideBand && MeanOver(gradient, contour) < sharp;
+}
+
+// A tall, thin blob along the spine.
+bool IsSpineNoise(cv::Rect box, int pageEdge, int columns)
+{
+    return pageEdge > 0 && pageEdge < columns && box.x > pageEdge - 25 &&
+           box.br().x < pageEdge + 25 && 2 * box.width < box.height;
+}
+
+// The left and the right band of a spread, where the desk shows.
+cv::Mat SideBands(cv::Size size, float ratio)
+{
+    cv::Mat bands = cv::Mat::zeros(size, CV_8U);
+    const int width = static_cast<int>(static_cast<float>(size.width) * ratio);
+    const int right = static_cast<int>((1 - ratio) * static_cast<float>(size.width));
+    bands.colRange(0, width).setTo(255);
+    bands.colRange(right, std::min(right + width, size.width)).setTo(255);
+    return bands;
+}
+
+// What is dark at the sides. What goes on into the page is no desk.
+cv::Mat DarkSides(const cv::Mat &picture, float ratio)
+{
+    const int depth = static_cast<int>(static_cast<float>(picture.cols) * ratio);
+    cv::Mat dark = DarkestChannel(picture) <= 245, sides = cv::Mat::zeros(picture.size(), CV_8U);
+    cv::dilate(dark, dark, cv::getStructuringElement(cv::MORPH_ELLIPSE, {5, 5}));
+    for (const Contour &contour : OuterContours(dark)) {
+        const cv::Rect box = cv::boundingRect(contour);
+        if ((box.x < 2 || box.br().x >= picture.cols - 2) && box.width <= depth)
+            FillContour(sides, contour, 255);
+    }
+    return sides;
+}
+
+// The outlines of letters: edges that belong to nothing larger.
+cv::Mat LetterEdges(const cv::Mat &picture)
+{
+    cv::Mat edges;
+    cv::Canny(ToGray(picture), edges, 60, 180);
+    for (const Contour &contour : OuterContours(edges)) {
+        const cv::Rect box = cv::boundingRect(contour);
+        if (std::max(box.width, box.height) > 48)
+            FillContour(edges, contour, 0);
+    }
+    return edges;
+}
+
+// The columns of the one page or of both.
+std::vector<cv::Range> PagesOf(const cv::Mat &spread, int pageEdge)
+{
+    const int spine = std::clamp(pageEdge, 0, spread.cols);
+    std::vector<cv::Range> pages;
+    for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, spread.cols)})
+        if (!page.empty())
+            pages.push_back(page);
+    return pages;
+}
+
+// The clean-up measures light and desk by the white paper around the print. A photograph up to the
+// edges, coloured or dark paper has none: there it would take the page itself for shadow and desk.
+struct Margins
+{
+    bool arePaper = false;
+    double light = 0; // of their brightest channel, usually
+};
+
+Margins LookAtMargins(const cv::Mat &page)
+{
+    constexpr double leastShare = 0.78; // of the margins: a hand may hold the page
+    constexpr double mostColour = 0.19, sameLight = 0.08; // of the brightest channel
+    constexpr int darkest = 60, inset = 2;
+    const cv::Size size(96, 136);
+    cv::Mat small;
+    cv::resize(page, small, size * 4, 0, 0, cv::INTER_AREA);
+    cv::morphologyEx(small, small, cv::MORPH_CLOSE, cv::Mat::ones(7, 7, CV_8U)); // without writing
+    cv::resize(small, small, size, 0, 0, cv::INTER_AREA);
+    const cv::Mat light = BrightestChannel(small), dark = DarkestChannel(small);
+
+    std::vector<int> lights;
+    int paper = 0;
+    const auto look = [&](cv::Point at, cv::Point way) {
+        const int here = light.at<uchar>(at), next = light.at<uchar>(at + way);
+        lights.push_back(here);
+        paper += here >= darkest && here - dark.at<uchar>(at) <= mostColour * here &&
+                 std::abs(next - here) <= sameLight * here;
+    };
+    for (int x = inset; x < size.width - inset; x++)
+        for (const int y : {inset, size.height - 1 - inset})
+            look({x, y}, {1, 0});
+    for (int y = inset; y < size.height - inset; y++)
+        for (const int x : {inset, size.width - 1 - inset})
+            look({x, y}, {0, 1});
+    return {paper >= leastShare * static_cast<double>(lights.size()),
+            static_cast<double>(Median(lights))};
+}
+
+// Whether the clean-up took a gray photograph for paper in a shadow: a large part of the page was
+// darker than paper, came out white, and has no writing on it.
+bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Mat &blankAfter,
+                double paper)
+{
+    constexpr double darker = 0.85, leastShare = 0.25, mostWriting = 0.005;
+    constexpr int white = 248, ink = 140;
+    const cv::Size size(192, 272);
+    cv::Mat before, after, writing;
+    cv::resize(blankBefore, before, size, 0, 0, cv::INTER_AREA);
+    cv::resize(blankAfter, after, size, 0, 0, cv::INTER_AREA);
+    cv::Mat bleached =
+        (BrightestChannel(before) < darker * paper) & (DarkestChannel(after) >= white);
+    cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
+    if (cv::countNonZero(bleached) < leastShare * size.area())
+        return false;
+    cv::resize(cleaned, writing, size * 4, 0, 0, cv::INTER_AREA);
+    cv::resize(DarkestChannel(writing) < ink, writing, size, 0, 0, cv::INTER_AREA);
+    cv::Mat parts, boxes, centres;
+    const int count = cv::connectedComponentsWithStats(bleached, parts, boxes, centres);
+    for (int part = 1; part < count; part++)
+        if (boxes.at<int>(part, cv::CC_STAT_AREA) >= leastShare * size.area() &&
+            cv::mean(writing, parts == part)[0] < mostWriting * 255)
+            return true;
+    return false;
+}
+
+// A page that can't be cleaned beside one that was: it gets the same exposure, as far as its own
+// bright parts bear it.
+cv::Mat ExposedLike(const cv::Mat &page, const Margins &other)
+{
+    constexpr double mostGain = 1.5;
+    constexpr double brightShare = 0.97; // of the page isn't brighter than its paper or its lights
+    cv::Mat small, exposed;
+    cv::resize(BrightestChannel(page), small, {96, 136}, 0, 0, cv::INTER_AREA);
+    cv::sort(small.reshape(1, 1), small, cv::SORT_EVERY_ROW | cv::SORT_ASCENDING);
+    const double bright = small.at<uchar>(static_cast<int>(brightShare * small.cols));
+    const double level = std::max({other.light, bright, 1.0});
+    page.convertTo(exposed, -1, other.arePaper ? std::min(255 / level, mostGain) : 1);
+    return exposed;
+}
+
+// A picture whose page lies in a shadow has too little paper around it to tell that beside a lit
+// page: its margin at the spine would stay gray. That page gets the other one's light.
+cv::Mat WithPagesLitAlike(const cv::Mat &spread, int pageEdge)
+{
+    constexpr double noticeable = 1.2;
+    const std::vector<cv::Range> pages = PagesOf(spread, pageEdge);
+    if (pages.size() < 2)
+        return spread;
+    const Margins left = LookAtMargins(spread.colRange(pages[0])),
+                  right = LookAtMargins(spread.colRange(pages[1]));
+    const auto [dark, lit] = std::minmax(left.light, right.light);
+    if (!left.arePaper || !right.arePaper || lit < noticeable * dark)
+        return spread;
+    const cv::Range darker = pages[left.light < right.light ? 0 : 1];
+    const cv::Mat blank = WithoutWriting(spread.colRange(darker));
+    const double gain = lit / cv::norm(blank, cv::NORM_INF); // a part of it may be lit already
+    if (gain < noticeable || !HasPictureOnPaper(blank))
+        return spread;
+    const cv::Mat alike = spread.clone();
+    spread.colRange(darker).convertTo(alike.colRange(darker), -1, gain);
+    return alike;
+}
+
+bool IsDark(const cv::Mat &page)
+{
+    constexpr double darkest = 90;
+    return cv::mean(ToGray(page))[0] < darkest;
+}
+
+// As single pages are made.
+cv::Mat BlackAndWhite(const cv::Mat &page)
+{
+    CBinarization binarization;
+    cv::Mat result = binarization.AdaptiveThreshold(page, 121, 10, 0.35);
+    binarization.RemoveNoise(result, 5);
+    return result;
+}
+
+// Desk and dark spots lie along the rims of the pages, on white paper. What reaches further in or
+// lies on a picture is print.
+void KeepOnlySpots(cv::Mat &noise, const cv::Mat &evened, int pageEdge, float ratio)
+{
+    constexpr int white = 235, near = 61, leastPaper = 255 / 4; // around a spot
+    const int depth = static_cast<int>(static_cast<float>(noise.cols) * ratio);
+    cv::Mat paper;
+    cv::blur(DarkestChannel(evened) >= white, paper, {near, near});
+    for (const Contour &contour : OuterContours(noise)) {
+        const cv::Rect box = cv::boundingRect(contour);
+        const bool isRim = box.br().x <= depth || box.x >= noise.cols - depth ||
+                           box.br().y <= depth || box.y >= noise.rows - depth ||
+                           (box.x > pageEdge - depth && box.br().x < pageEdge + depth);
+        if (!isRim || MeanOver(paper, contour) < leastPaper)
+            FillContour(noise, contour, 0);
+    }
+}
+
+// Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
+cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
+{
+    const int reach = std::max(noise.rows, noise.cols) / 100;
+    cv::Mat halo, kept;
+    cv::dilate(noise, halo, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
+    cv::dilate(content, kept, cv::Mat::ones(5, 5, CV_8U));
+    return noise | (halo & ~kept);
+}
+
+// A hand or a shadow touches words, and small print near the rim looks like spots. Letters are thin
+// strokes, much darker than the pale ground on both sides, that end before the border.
+struct Letter
+{
+    cv::Rect box;
+    cv::Mat onWhite;
+};
+
+std::vector<Letter> FindLetters(const cv::Mat &evened, const cv::Mat &within)
+{
+    constexpr double darker = 0.75;
+    constexpr int widestStroke = 11, pale = 128, smallest = 4;
+    constexpr int around = 4;                                   // for hairlines and dots
+    const int highest = evened.rows / 25, widest = 4 * highest; // letters may run together
+    const cv::Mat dark = DarkestChannel(evened);
+    cv::Mat ground;
+    cv::morphologyEx(dark, ground, cv::MORPH_CLOSE,
+                     cv::Mat::ones(widestStroke, widestStroke, CV_8U));
+    std::vector<Letter> letters;
+    for (const Contour &contour :
+         OuterContours(within & (dark < darker * ground) & (ground >= pale))) {
+        const cv::Rect box = cv::boundingRect(contour);
+        if (std::max(box.width, box.height) < smallest || box.height > highest ||
+            box.width > widest || TouchesBorder(box, dark.size()))
+            continue;
+        Letter letter;
+        letter.box = (box - cv::Point(around, around) + cv::Size(2 * around, 2 * around)) &
+                     cv::Rect({}, dark.size());
+        cv::divide(dark(letter.box), ground(letter.box), letter.onWhite, 255);
+        cv::cvtColor(letter.onWhite, letter.onWhite, cv::COLOR_GRAY2BGR);
+        letters.push_back(letter);
+    }
+    return letters;
+}
+
+void WhitenButLetters(cv::Mat &evened, const cv::Mat &noise)
+{
+    const std::vector<Letter> letters = FindLetters(evened, noise);
+    evened.setTo(cv::Scalar::all(255), noise);
+    for (const Letter &letter : letters)
+        letter.onWhite.copyTo(evened(letter.box), noise(letter.box));
+}
+
+// What the clean-up works on: the page between printed bands.
+struct CleanPart
+{
+    cv::Rect part;
+    Margins margins;
+};
+
+std::vector<CleanPart> FindCleanParts(const std::vector<cv::Mat> &pages)
+{
+    std::vector<CleanPart> parts;
+    for (const cv::Mat &page : pages) {
+        const cv::Rect part = WithoutBands(page);
+        parts.push_back({part, LookAtMargins(page(part))});
+    }
+    if (std::all_of(parts.begin(), parts.end(),
+                    [](const CleanPart &part) { return part.margins.arePaper; }))
+        return parts;
+    // One page would come out white and the other one gray.
+    for (size_t i = 0; i < pages.size(); i++)
+        parts[i] = {cv::Rect({}, pages[i].size()), LookAtMargins(pages[i])};
+    return parts;
+}
+
+// The clean-up takes what is no paper for shadows. Puts back what it has spoiled on a page.
+void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &part,
+                     const Margins &other, double paper)
+{
+    if (!part.margins.arePaper) {
+        ExposedLike(original, other).copyTo(cleaned);
+        return;
+    }
+    const cv::Mat page = original(part.part), exposed = ExposedLike(original, part.margins);
+    cv::Mat rest = cleaned(part.part).clone();
+    const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
+    if (IsBleached(rest, before, after, paper) && !HasPictureOnPaper(before))
+        ExposedLike(page, other).copyTo(rest);
+    else
+        RestoreBleachedPictures(page, rest, before, after);
+    if (part.part.size() != original.size())
+        exposed.copyTo(cleaned);
+    rest.copyTo(cleaned(part.part));
+    for (const cv::Rect &tab : FindTabs(original))
+        exposed(tab).copyTo(cleaned(tab));
+}
+
+void RestorePictures(const cv::Mat &original, cv::Mat &picture, int pageEdge)
+{
+    const std::vector<cv::Range> columns = PagesOf(picture, pageEdge);
+    std::vector<cv::Mat> pages;
+    for (const cv::Range &page : columns)
+        pages.push_back(original.colRange(page));
+    const std::vector<CleanPart> parts = FindCleanParts(pages);
+    double paper = 0;
+    for (const CleanPart &part : parts)
+        paper = std::max(paper, part.margins.light);
+    for (size_t i = 0; i < pages.size(); i++)
+        RestorePictures(pages[i], picture.colRange(columns[i]), parts[i],
+                        pages.size() == 2 ? parts[1 - i].margins : Margins(), paper);
+}
+
+} // namespace
+
+void CDewarpImage::DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &noise, int pageEdge,
+                                 float ratio, int offset)
+{
+    if (IsEmptyPicture(picture))
+        return;
+    const cv::Mat dark = DarkestChannel(picture);
+    const float longerSide = static_cast<float>(std::max(picture.rows, picture.cols));
+    const int window = 2 * static_cast<int>(longerSide * ratio * 0.2f * 0.5f) + 1;
+    const cv::Mat ink =
+        dark <= EstimateBackground(dark, {0.2, BackgroundSettings::Box, window, offset, 40});
+
+    cv::Mat gradient, unused;
+    cv::morphologyEx(dark, gradient, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
+    const int sharp = static_cast<int>(
+        cv::threshold(gradient, unused, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU));
+
+    noise = cv::Mat::zeros(picture.size(), CV_8U);
+    for (const Contour &contour : OuterContours(ink))
+        if (IsMarginNoise(contour, gradient, sharp) ||
+            IsSpineNoise(cv::boundingRect(contour), pageEdge, picture.cols))
+            PaintWithRim(noise, contour);
+    content = ~noise & ink;
+}
+
+void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float, int)
+{
+    if (IsEmptyPicture(picture))
+        return;
+    cv::Mat result(picture.size(), CV_8U);
+    // The rim of a shadow would come out as a line.
+    const cv::Mat even = EvenlyLit(picture, pageEdge);
+    for (const cv::Range &columns : PagesOf(picture, pageEdge)) {
+        const cv::Mat page = picture.colRange(columns);
+        cv::Mat target = result.colRange(columns);
+        if (LookAtMargins(page).arePaper) {
+            BlackAndWhite(even.colRange(columns)).copyTo(target);
+            CCutPage().FillBlackEdgeRegion(target, 0.05f, 21);
+        } else if (IsDark(page)) { // writing is what is brighter
+            cv::bitwise_not(BlackAndWhite(~page), target);
+        } else {
+            BlackAndWhite(page).copyTo(target);
+        }
+    }
+    picture = result;
+}
+
+void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio, int offset)
+{
+    if (IsEmptyPicture(picture))
+        return;
+    const cv::Mat original = WithPagesLitAlike(picture, pageEdge);
+    picture = EvenlyLit(original, pageEdge);
+    cv::Mat content, noise; // the rim of a shadow is none
+    DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
+    KeepOnlySpots(noise, picture, pageEdge, ratio);
+
+    noise |= DarkSides(picture, ratio);
+    // Letters keep the colours that they were photographed with.
+    original.copyTo(picture, content & LetterEdges(picture) & ~SideBands(picture.size(), ratio));
+    WhitenButLetters(picture, WithHalo(noise, content));
+
+    RestorePictures(original, picture, pageEdge);
+}
+
+} // namespace pagecam

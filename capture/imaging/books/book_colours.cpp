@@ -1,0 +1,168 @@
+#include "capture/imaging/books/book_colours.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/steps.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr double rare = 1e-4; // the share of a colour that is next to never seen
+
+// How often each colour is seen where the mask says so; neighbouring ones count a little.
+class ColourShares
+{
+public:
+    static constexpr size_t levels = 32, count = levels * levels * levels; // of each channel
+
+    static size_t IndexOf(const cv::Vec3b &colour)
+    {
+        constexpr size_t width = 256 / levels;
+        return (colour[0] / width * levels + colour[1] / width) * levels + colour[2] / width;
+    }
+
+    ColourShares(const cv::Mat &picture, const cv::Mat &mask) : m_shares(count, 0)
+    {
+        for (int y = 0; y < picture.rows; y++)
+            for (int x = 0; x < picture.cols; x++)
+                if (mask.at<uchar>(y, x))
+                    m_shares[IndexOf(picture.at<cv::Vec3b>(y, x))]++;
+        for (const size_t step : {size_t(1), levels, levels * levels})
+            Smooth(step);
+        const float total = static_cast<float>(std::max(1, cv::countNonZero(mask)));
+        for (float &share : m_shares)
+            share /= total;
+    }
+    double At(size_t index) const { return m_shares[index]; }
+    double Of(const cv::Vec3b &colour) const { return At(IndexOf(colour)); }
+
+private:
+    void Smooth(size_t step) // from one level of a channel to the next
+    {
+        const std::vector<float> before = m_shares;
+        for (size_t first = 0; first < count; first += levels * step)
+            for (size_t level = 0; level < levels; level++) {
+                const size_t at = first + level * step, below = level > 0 ? at - step : at,
+                             above = level + 1 < levels ? at + step : at;
+                for (size_t i = 0; i < step; i++)
+                    m_shares[at + i] =
+                        before[at + i] / 2 + before[below + i] / 4 + before[above + i] / 4;
+            }
+    }
+
+    std::vector<float> m_shares;
+};
+
+cv::Mat WithoutSpecks(const cv::Mat &picture)
+{
+    cv::Mat smooth;
+    cv::medianBlur(picture, smooth, 3);
+    return smooth;
+}
+
+// What lies well away from all that is at least so likely the book.
+cv::Mat FarFrom(const cv::Mat &likeliness, double likely)
+{
+    const int away = cvRound(3 * mapCell * likeliness.cols);
+    cv::Mat near;
+    cv::dilate(likeliness >= likely, near, cv::Mat::ones(2 * away + 1, 2 * away + 1, CV_8U));
+    return ~near;
+}
+
+bool IsEnoughDesk(const cv::Mat &mask)
+{
+    constexpr double least = 0.04; // of the picture: of less the colours can't be told
+    return cv::countNonZero(mask) >= least * static_cast<double>(mask.total());
+}
+
+// Where the desk's colours can be told. A band up to the page's edge is often taken for desk.
+cv::Mat FindDesk(const cv::Mat &likeliness, double sure)
+{
+    const cv::Mat desk = likeliness < 1 - sure, farDesk = desk & FarFrom(likeliness, sure);
+    return IsEnoughDesk(farDesk) ? farDesk : desk;
+}
+
+cv::Mat SharpenOnce(const cv::Mat &likeliness, const cv::Mat &picture, double doubt)
+{
+    constexpr double sure = 0.9, trust = 0.7; // in what was known before
+    constexpr double unseen = 6e-4;           // colours that neither has are the book's rather
+    constexpr double mostOdds = 3;            // that colours may add
+    const ColourShares book(picture, likeliness > sure), desk(picture, FindDesk(likeliness, sure));
+    cv::Mat known, odds;
+    cv::min(cv::max(likeliness, 0.01), 0.99, known);
+    cv::log(known / (1 - known), odds);
+    odds *= trust;
+    std::vector<float> told(ColourShares::count);
+    for (size_t i = 0; i < told.size(); i++) {
+        const double tells = std::log((book.At(i) + unseen) / (desk.At(i) + rare));
+        told[i] = static_cast<float>(
+            std::clamp(tells - std::clamp(tells, -doubt, doubt), -mostOdds, mostOdds));
+    }
+    for (int y = 0; y < picture.rows; y++)
+        for (int x = 0; x < picture.cols; x++)
+            odds.at<float>(y, x) += told[ColourShares::IndexOf(picture.at<cv::Vec3b>(y, x))];
+    cv::exp(-odds, odds);
+    return 1 / (1 + odds);
+}
+
+} // namespace
+
+cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture, double doubt)
+{
+    const cv::Mat smooth = WithoutSpecks(picture);
+    // A band up to the page's edge is often taken for desk at first: what lies beside the book and
+    // isn't coloured like the desk belongs to it.
+    cv::Mat spread, sharp;
+    cv::GaussianBlur(SharpenOnce(mapped, smooth, doubt), spread, {}, mapCell * picture.cols);
+    sharp = SharpenOnce(spread, smooth, doubt);
+    ShowStep("likely the book", sharp * 255);
+    return sharp;
+}
+
+cv::Mat FindForeignColours(const cv::Mat &mapped, const cv::Mat &picture)
+{
+    cv::Mat foreign(picture.size(), CV_32F, cv::Scalar(0));
+    const cv::Mat onDesk = FarFrom(mapped, 0.2);
+    if (!IsEnoughDesk(onDesk))
+        return foreign;
+    const cv::Mat smooth = WithoutSpecks(picture);
+    const ColourShares desk(smooth, onDesk);
+    for (int y = 0; y < picture.rows; y++)
+        for (int x = 0; x < picture.cols; x++)
+            foreign.at<float>(y, x) = desk.Of(smooth.at<cv::Vec3b>(y, x)) < rare;
+    ShowStep("foreign to the desk", foreign * 255);
+    return foreign;
+}
+
+cv::Mat FindEvenStrips(const cv::Mat &mapped, const cv::Mat &picture, cv::Point way)
+{
+    constexpr int writing = 5, length = 32; // pixels
+    constexpr int leastPattern = 30;        // gray levels
+    constexpr float surelyDesk = 0.1f;
+    const cv::Mat strip = cv::Mat::ones(1 + length * way.y, 1 + length * way.x, CV_8U),
+                  square = cv::Mat::ones(writing, writing, CV_8U);
+    cv::Mat blank, changes, even(picture.size(), CV_32F, cv::Scalar(0));
+    cv::morphologyEx(ToGray(picture), blank, cv::MORPH_CLOSE, square);
+    cv::morphologyEx(blank, blank, cv::MORPH_OPEN, square);
+    cv::morphologyEx(blank, changes, cv::MORPH_GRADIENT, strip);
+    std::vector<int> onDesk{0};
+    for (int y = 0; y < picture.rows; y++)
+        for (int x = 0; x < picture.cols; x++)
+            if (mapped.at<float>(y, x) < surelyDesk)
+                onDesk.push_back(changes.at<uchar>(y, x));
+    const auto low = onDesk.begin() + static_cast<ptrdiff_t>(onDesk.size() / 10);
+    std::nth_element(onDesk.begin(), low, onDesk.end());
+    if (*low >= leastPattern)
+        even.setTo(1, changes < *low / 2);
+    return even;
+}
+
+} // namespace pagecam

@@ -1,0 +1,121 @@
+// Flattens a spread: finds how its pages lie, lets independent witnesses judge that, and looks at
+// every place of the paper from straight above.
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/books/book_check.h"
+#include "capture/imaging/books/book_gutter.h"
+#include "capture/imaging/books/book_search.h"
+#include "capture/imaging/books/book_shadow.h"
+#include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/books/flat_grid.h"
+#include "capture/imaging/books/gutter_light.h"
+
+#include <opencv2/imgproc.hpp>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr int kNoSpine = -1;
+
+bool IsWide(const BookShape &shape)
+{
+    return shape[BookShape::LeftWidth] + shape[BookShape::RightWidth] >
+           2 * shape[BookShape::HalfHeight];
+}
+
+// Where the second page begins. Pages that lie so flat that no spine is seen stay together unless
+// there is room between their prints.
+int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
+{
+    if (book.hasSpine) {
+        // Where pictures hide the gutter, the pages' equal widths tell more than how they bend.
+        const int gutter = FindGutter(flat, supposed);
+        return FindSeam(flat, gutter >= 0 ? gutter : flat.cols / 2);
+    }
+    return IsWide(book.shape) && IsUnprinted(flat, supposed) ? supposed : kNoSpine;
+}
+
+// How well the page map must agree. Lines of print may look like faint edges, and one page of a
+// spread like a sheet.
+double LeastAgreement(const FoundBook &book)
+{
+    constexpr double faint = 0.68;
+    if (!book.isSeenAllAround || !IsWide(book.shape))
+        return 0.9;
+    return book.clearness < faint ? 0.88 : 0;
+}
+
+// Two pages, or one sheet that is no half of a spread.
+bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
+{
+    if (!book.IsSupported() || !IsWholeBook(photograph, book.shape, LeastAgreement(book)) ||
+        CutsWriting(photograph, book.shape))
+        return false;
+    return IsWide(book.shape) || (!book.hasSpine && IsSingleSheet(photograph, book.shape));
+}
+
+bool HasStraightRows(const cv::Mat &photograph, const BookShape &shape)
+{
+    const FlatGrid grid(shape, photograph.size(), 0.5);
+    const cv::Mat flat = grid.Flatten(photograph, {0, grid.Size().width});
+    return AreStraight(MeasureRows(ToGray(flat), grid));
+}
+
+// A hand that holds the book down may hide too much of its outline.
+bool FindWholeBook(const cv::Mat &photograph, FoundBook &book)
+{
+    for (const Hands hands : {Hands::Seen, Hands::PaintedOver}) {
+        book = FindBook(photograph, hands);
+        if (IsComplete(photograph, book) && HasStraightRows(photograph, book.shape))
+            return true;
+    }
+    return false;
+}
+
+} // namespace
+
+bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEdge, int margin,
+                               bool)
+{
+    pageEdge = kNoSpine;
+    if (IsEmptyPicture(source))
+        return false;
+    source = WithoutOpacity(source);
+    if (source.channels() == 1)
+        cv::cvtColor(source, source, cv::COLOR_GRAY2BGR);
+    FoundBook book;
+    if (!FindWholeBook(source, book))
+        return false;
+    const FlatGrid grid(book.shape, source.size());
+    // The edge is known to a few pixels only: no print is trimmed for that.
+    const int trim = margin - grid.Size().width / 400;
+    const cv::Range columns(trim, grid.Size().width - trim);
+    if (columns.size() < 1)
+        return false;
+    cv::Mat flat = grid.Flatten(source, columns);
+    pageEdge = FindPageEdge(flat, book, grid.ColumnOf(0) - trim);
+    if (pageEdge != kNoSpine) {
+        LiftShadowAtSpine(flat, pageEdge);
+        LightenGutter(flat, pageEdge);
+    }
+    destination = flat;
+    return true;
+}
+
+bool CDewarpImage::DewarpImage(cv::Mat source, cv::Mat &destination, int margin,
+                               bool removeBackground, bool binarize)
+{
+    int pageEdge = kNoSpine;
+    if (!Dewarp2Page(source, destination, pageEdge, margin, removeBackground))
+        return false;
+    if (binarize)
+        Binarize(destination, pageEdge, 0.1f, m_iBgOffset);
+    else if (removeBackground)
+        RemoveBackground(destination, pageEdge, 0.1f, m_iBgOffset);
+    return true;
+}
+
+} // namespace pagecam

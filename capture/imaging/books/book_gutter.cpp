@@ -1,0 +1,171 @@
+#include "capture/imaging/books/book_gutter.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr int blocks = 60, margin = 4;    // down the page
+constexpr int fine = 3 * blocks, rim = 4; // of these the outermost ones, without the very first
+
+// How much darker each column is than those at a distance on either side, block by block, as a
+// logarithm of the light. One block may count only so much.
+cv::Mat DepthOfValleys(const cv::Mat &light, int distance, int reach)
+{
+    constexpr double most = 0.2, least = -0.1;
+    const auto shifted = [&](int by) {
+        const int middle = light.cols / 2 + by;
+        return light.colRange(middle - reach, middle + reach + 1);
+    };
+    const cv::Mat depth = cv::min(shifted(-distance), shifted(distance)) - shifted(0);
+    return cv::max(cv::min(depth, most), least);
+}
+
+cv::Mat MeanRow(const cv::Mat &rows)
+{
+    cv::Mat mean;
+    cv::reduce(rows, mean, 0, cv::REDUCE_AVG);
+    return mean;
+}
+
+cv::Mat RimsOf(const cv::Mat &page)
+{
+    cv::Mat rims;
+    cv::vconcat(page.rowRange(1, rim), page.rowRange(fine - rim, fine - 1), rims);
+    return rims;
+}
+
+int HighestColumn(const cv::Mat &row, double &highest)
+{
+    cv::Point at;
+    cv::minMaxLoc(row, nullptr, &highest, nullptr, &at);
+    return at.x;
+}
+
+// The logarithm of the light, in that many blocks down the page.
+cv::Mat LightIn(int rows, const cv::Mat &flat)
+{
+    cv::Mat light;
+    cv::resize(BrightestChannel(flat), light, {flat.cols, rows}, 0, 0, cv::INTER_AREA);
+    light.convertTo(light, CV_32F, 1, 2);
+    cv::log(light, light);
+    cv::blur(light, light, {3, 1});
+    return light;
+}
+
+} // namespace
+
+int FindGutter(const cv::Mat &flat, int supposed)
+{
+    constexpr double near = 0.04, wide = 0.018, narrow = 0.007; // of the book's width
+    constexpr double leastDepth = 0.015, crossed = 0.15;        // by pictures and shadows
+    const int reach = cvRound(near * flat.cols);
+    const int distance = std::max(2, cvRound(wide * flat.cols));
+    const cv::Range band(supposed - reach - distance, supposed + reach + distance + 1);
+    if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
+        return -1;
+    // The outermost blocks may show the desk.
+    const cv::Mat page = LightIn(blocks, flat.colRange(band)).rowRange(1, blocks - 1);
+    const cv::Mat rims = RimsOf(LightIn(fine, flat.colRange(band)));
+
+    // A line of print or of a frame ends before the page does, the gutter goes from top to bottom.
+    cv::Mat sorted;
+    cv::sort(DepthOfValleys(page, distance, reach), sorted,
+             cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+    double deepest = 0;
+    const int middle = HighestColumn(cv::min(sorted.row(static_cast<int>(crossed * sorted.rows)),
+                                             MeanRow(DepthOfValleys(rims, distance, reach))),
+                                     deepest);
+    if (deepest < leastDepth)
+        return -1;
+    // Its bottom is narrow.
+    const cv::Range around =
+        cv::Range(middle - distance, middle + distance + 1) & cv::Range(0, sorted.cols);
+    const int closer = std::max(2, cvRound(narrow * flat.cols));
+    const cv::Mat bottom = cv::min(MeanRow(DepthOfValleys(page, closer, reach)),
+                                   MeanRow(DepthOfValleys(rims, closer, reach)));
+    return supposed - reach + around.start + HighestColumn(bottom.colRange(around), deepest);
+}
+
+int FindFold(const cv::Mat &flat, int supposed)
+{
+    constexpr double near = 0.02, beside = 0.003; // of the book's width
+    constexpr double clear = 6;                   // gray levels
+    constexpr double leastSeen = 0.85, leastInMargins = 0.5;
+    const int reach = cvRound(near * flat.cols), side = std::max(2, cvRound(beside * flat.cols));
+    const cv::Range band(supposed - reach - 2 * side, supposed + reach + 2 * side + 1);
+    if (band.start < 0 || band.end > flat.cols || flat.rows < blocks)
+        return -1;
+    cv::Mat colours, smooth;
+    cv::resize(flat.colRange(band), colours, {band.size(), blocks}, 0, 0, cv::INTER_AREA);
+    colours = colours.rowRange(1, blocks - 1); // the outermost ones may show the desk
+    colours.convertTo(colours, CV_32F);
+    cv::blur(colours, smooth, {side, 1});
+    const auto shifted = [&](const cv::Mat &picture, int by) {
+        return picture.colRange(2 * side + by, 2 * side + by + 2 * reach + 1);
+    };
+    const cv::Mat left = shifted(smooth, -(side + 1) / 2 - 1),
+                  right = shifted(smooth, side / 2 + 1);
+    const cv::Mat middle = shifted(colours, 0);
+    const cv::Mat step = BrightestChannel(cv::abs(left - right));
+    const cv::Mat line = cv::abs(BrightestChannel(cv::min(left, right)) - BrightestChannel(middle));
+    const cv::Mat seen = cv::max(step, 2 * line) > clear;
+    cv::Mat everywhere, above, below;
+    cv::reduce(seen, everywhere, 0, cv::REDUCE_AVG, CV_32F);
+    cv::reduce(seen.rowRange(0, margin), above, 0, cv::REDUCE_AVG, CV_32F);
+    cv::reduce(seen.rowRange(seen.rows - margin, seen.rows), below, 0, cv::REDUCE_AVG, CV_32F);
+    double most = 0;
+    cv::Point at;
+    cv::minMaxLoc(everywhere, nullptr, &most, nullptr, &at);
+    const double inMargins = (above.at<float>(at) + below.at<float>(at)) / 2;
+    return most < leastSeen * 255 || inMargins < leastInMargins * 255 ? -1
+                                                                      : supposed - reach + at.x;
+}
+
+bool IsUnprinted(const cv::Mat &flat, int column)
+{
+    constexpr double beside = 0.006; // of the book's width
+    constexpr int rows = 400, mostPrinted = 4, faint = 24;
+    const int reach = cvRound(beside * flat.cols);
+    const cv::Range band(column - reach, column + reach + 1);
+    if (band.start < 0 || band.end > flat.cols || flat.rows < rows)
+        return false;
+    cv::Mat colours, lightest, darkest;
+    cv::resize(flat.colRange(band), colours, {band.size(), rows}, 0, 0, cv::INTER_AREA);
+    cv::reduce(colours, lightest, 1, cv::REDUCE_MAX);
+    cv::reduce(colours, darkest, 1, cv::REDUCE_MIN);
+    return cv::countNonZero(BrightestChannel(lightest - darkest) > faint) <= mostPrinted;
+}
+
+int FindSeam(const cv::Mat &flat, int supposed)
+{
+    constexpr double near = 0.008;        // of the book's width: so exactly the spine is known
+    constexpr int beside = 4, clear = 20; // pixels and gray levels
+    constexpr size_t mostUnclear = blocks / 4;
+    const int reach = cvRound(near * flat.cols);
+    const cv::Range band(supposed - reach - beside, supposed + reach + beside + 1);
+    if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
+        return supposed;
+    const auto stepsIn = [&](int rows) {
+        cv::Mat colours, steps;
+        cv::resize(flat.colRange(band), colours, {band.size(), rows}, 0, 0, cv::INTER_AREA);
+        cv::absdiff(colours.colRange(0, band.size() - 2 * beside),
+                    colours.colRange(2 * beside, band.size()), steps);
+        return BrightestChannel(steps);
+    };
+    cv::Mat sorted;
+    cv::sort(stepsIn(blocks), sorted, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+    double highest = 0; // frames end before the page does
+    const int at =
+        HighestColumn(cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(stepsIn(fine)))), highest);
+    return highest < clear ? supposed : band.start + beside + at;
+}
+
+} // namespace pagecam

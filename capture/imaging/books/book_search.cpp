@@ -1,0 +1,327 @@
+#include "capture/imaging/books/book_search.h"
+
+#include "capture/imaging/basics/geometry.h"
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/steps.h"
+#include "capture/imaging/basics/surface_steps.h"
+#include "capture/imaging/books/book_colours.h"
+#include "capture/imaging/books/book_fit.h"
+#include "capture/imaging/books/book_gutter.h"
+#include "capture/imaging/books/book_rows.h"
+#include "capture/imaging/books/book_sides.h"
+#include "capture/imaging/sheets/held_down.h"
+#include "capture/imaging/sheets/page_map.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <tuple>
+#include <vector>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr double flat = 1000; // the stiffness of a book that hardly bends
+
+// What lies far from where it is expected is believed less.
+double Belief(double offset, double spread)
+{
+    return 1 / (1 + offset * offset / (spread * spread));
+}
+
+BookShape LaidInto(cv::RotatedRect box, cv::Size picture)
+{
+    if (box.angle < -45) {
+        box.angle += 90;
+        std::swap(box.size.width, box.size.height);
+    }
+    const double unit = picture.width;
+    BookShape shape;
+    shape[BookShape::Turn] = box.angle * CV_PI / 180;
+    shape[BookShape::CentreX] = (box.center.x + 0.5 - picture.width / 2.0) / unit;
+    shape[BookShape::CentreY] = (box.center.y + 0.5 - picture.height / 2.0) / unit;
+    shape[BookShape::HalfHeight] = box.size.height / 2 / unit;
+    shape[BookShape::LeftWidth] = shape[BookShape::RightWidth] = box.size.width / 2 / unit;
+    return shape;
+}
+
+// How far outwards of the place the region ends.
+bool FindRim(const cv::Mat &region, const RimPlace &place, int reach, int &outwards)
+{
+    const cv::Rect frame({}, region.size());
+    const auto isInside = [&](int way) {
+        const cv::Point at = place.at + place.outwards * way;
+        return frame.contains(at) && region.at<uchar>(at);
+    };
+    const bool inside = isInside(0);
+    for (int way = 1; way <= reach; way++) {
+        outwards = inside ? way : -way;
+        if (isInside(outwards) != inside)
+            return true;
+    }
+    return false;
+}
+
+std::vector<cv::Point> LargestContour(const cv::Mat &region)
+{
+    std::vector<cv::Point> largest;
+    for (std::vector<cv::Point> &contour : OuterContours(region))
+        if (largest.empty() || cv::contourArea(contour) > cv::contourArea(largest))
+            largest = std::move(contour);
+    return largest;
+}
+
+// The gutter's shadow may be coloured like the desk, but it lies amid the book.
+cv::Mat Amid(const cv::Mat &mapped)
+{
+    constexpr double sure = 0.9;
+    const int away = cvRound(2 * mapCell * mapped.cols);
+    cv::Mat amid;
+    cv::erode(mapped > sure, amid, cv::Mat::ones(2 * away + 1, 2 * away + 1, CV_8U));
+    return amid;
+}
+
+// Where the book is likely, without gaps in the print and without what hangs on by little. Empty
+// when there is none.
+cv::Mat FindRegion(const cv::Mat &likeliness, const cv::Mat &mapped)
+{
+    constexpr double leastShare = 0.05; // of the picture, by a book
+    const auto round = [](int size) {
+        return cv::getStructuringElement(cv::MORPH_ELLIPSE, {size, size});
+    };
+    cv::Mat region = (likeliness > 0.5) | Amid(mapped);
+    cv::morphologyEx(region, region, cv::MORPH_CLOSE, round(9));
+    const std::vector<cv::Point> contour = LargestContour(region);
+    region.setTo(0);
+    if (!contour.empty())
+        FillContour(region, contour, 255);
+    cv::morphologyEx(region, region, cv::MORPH_OPEN, round(25));
+    ShowStep("region", region);
+    const double area = cv::countNonZero(region);
+    return area < leastShare * static_cast<double>(region.total()) ? cv::Mat() : region;
+}
+
+// Lays the shape into a region: first as a flat book, so that dents in the region don't bend it.
+BookShape FitToRegion(const cv::Mat &region, double stiffness)
+{
+    BookFit fit(LaidInto(MinAreaRect(LargestContour(region)), region.size()), region.size());
+    for (const auto &[reach, stiff] : {std::pair(0.15, flat), std::pair(0.06, stiffness)}) {
+        const int pixels = cvRound(region.cols * reach);
+        for (int round = 0; round < 8; round++) {
+            for (const RimPlace &place : fit.Outline()) {
+                int outwards = 0;
+                if (FindRim(region, place, pixels, outwards))
+                    fit.PullRim(place, outwards, Belief(outwards, pixels / 4.0));
+            }
+            fit.Step(stiff);
+        }
+    }
+    return fit.Shape();
+}
+
+// Most paper is brighter than what lies behind it; a photograph with a white margin is darker.
+// However high the step from it, the paper's edge just behind a narrow margin must stand a chance.
+double WorthOfStepUp(int height)
+{
+    return std::min(0.3 * height, 1.7 * std::sqrt(height));
+}
+
+void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
+{
+    constexpr double stays = 0.2; // where no edge is seen
+    constexpr double least = 8;   // gray levels
+    for (const RimPlace &place : fit.Outline()) {
+        double highest = least, outwards = 0;
+        for (int offset = -reach; offset <= reach; offset++) {
+            const cv::Point2d at = place.at + place.outwards * offset;
+            const double height =
+                std::max<double>(steps.FallAt(at, place.outwards),
+                                 WorthOfStepUp(steps.HeightAt(at, place.outwards)));
+            if (height > highest) {
+                highest = height;
+                outwards = offset;
+            }
+        }
+        fit.PullRim(place, outwards,
+                    highest > least ? Belief(outwards, std::max(1.0, reach / 4.0)) : stays);
+    }
+}
+
+void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped,
+                const cv::Mat &likeliness)
+{
+    // The nearer, the more freely the pages may bend.
+    for (const auto &[trust, reach, stiffness] :
+         {std::tuple(Trust::Likeliness, 0.06, 100), std::tuple(Trust::Likeliness, 0.06, 30),
+          std::tuple(Trust::Edges, 0.03, 10), std::tuple(Trust::Edges, 0.02, 1),
+          std::tuple(Trust::Edges, 0.012, 1)})
+        PullToSides(fit, small, likeliness, trust, cvRound(reach * small.cols), stiffness);
+    PullToOuterSides(fit, small, mapped);
+    const SurfaceSteps steps(small, 2);
+    for (int round = 0; round < 4; round++) {
+        PullToEdges(fit, steps, 3);
+        fit.Step();
+    }
+}
+
+// The shrunk photograph, and where hands were painted over.
+struct View
+{
+    cv::Mat small, hands;
+};
+
+// An outline that follows the wrong edges is bent more than any book.
+bool IsPossible(const BookShape &shape)
+{
+    constexpr double highest = 0.4, mostApart = 0.45; // of a page's width
+    constexpr int steps = 10;
+    const double width = (shape[BookShape::LeftWidth] + shape[BookShape::RightWidth]) / 2;
+    for (int i = 1; i <= steps; i++) {
+        const double way = static_cast<double>(i) / steps;
+        const double left = shape.HeightAt(-way), right = shape.HeightAt(way);
+        if (std::max(std::abs(left), std::abs(right)) > highest * width ||
+            std::abs(left - right) > mostApart * width) // one page ends at the rim of a picture
+            return false;
+    }
+    return true;
+}
+
+// On a white desk one side may be fainter yet than the others. Not so beside one that stands out:
+// that may be the rim of a picture, which has pulled the outline off the paper's edge.
+bool HasOneFaintSide(const std::vector<SideEdge> &edges)
+{
+    constexpr double faintest = 6, standsOut = 80; // gray levels
+    int faint = 0;
+    for (const SideEdge &edge : edges) {
+        if (edge.change > standsOut)
+            return false;
+        if (edge.IsSeen())
+            continue;
+        if (edge.isOuter || edge.isAtRim || edge.change < faintest)
+            return false;
+        faint++;
+    }
+    return faint == 1;
+}
+
+FoundBook Judge(const BookFit &fit, const View &view)
+{
+    FoundBook book;
+    book.shape = fit.Shape();
+    if (!IsPossible(book.shape))
+        return book;
+    const std::vector<SideEdge> edges = MeasureSides(fit, view.small, view.hands);
+    size_t seen = 0, clear = 0, hidden = 0;
+    for (const SideEdge &edge : edges) {
+        book.clearness += edge.clearness / static_cast<double>(edges.size());
+        seen += edge.IsSeen();
+        clear += edge.IsClear();
+        // A page that goes on beyond the photograph has no outer side.
+        hidden += edge.isHidden && !edge.IsClear() && !edge.isOuter;
+    }
+    book.isSeenAllAround = seen == edges.size();
+    book.isSeenButForOneSide =
+        (hidden == 1 && clear + hidden == edges.size()) || HasOneFaintSide(edges);
+    return book;
+}
+
+// From 0 to 1.
+double Agreement(const BookShape &shape, const cv::Mat &likeliness)
+{
+    const cv::Mat covered = CoveredBy(shape, likeliness.size());
+    const double area = cv::countNonZero(covered);
+    const double inside = cv::mean(likeliness, covered)[0] * area;
+    return inside / std::max(1.0, area + cv::sum(likeliness)[0] - inside);
+}
+
+// Where desk and paper have the same colours, these mislead; where a band is printed up to the
+// page's edge, they help. Pages bend, but so do regions with dents. The better outline tells.
+FoundBook FindOutline(const View &view)
+{
+    const cv::Mat &small = view.small;
+    const cv::Mat mapped = PageMap(small).Likeliness(small.size());
+    FoundBook best;
+    constexpr double clear = 1.7; // nothing better is to be expected
+    double mostSpeaks = -1;
+    for (const auto &[doubt, stiffness] : {std::pair(0.0, 1.0), std::pair(1.5, flat)}) {
+        const cv::Mat likeliness = SharpenByColours(mapped, small, doubt);
+        const cv::Mat region = FindRegion(likeliness, mapped);
+        if (region.empty())
+            continue;
+        BookFit fit(FitToRegion(region, stiffness), small.size());
+        FitToSides(fit, small, mapped, likeliness);
+        const FoundBook book = Judge(fit, view);
+        const double speaks = book.clearness + Agreement(book.shape, likeliness);
+        if (speaks > mostSpeaks) {
+            mostSpeaks = speaks;
+            best = book;
+        }
+        if (speaks >= clear)
+            break;
+    }
+    return best;
+}
+
+// The pages of a book rise out of its spine, even where photographs hide its shadow.
+bool RisesFromSpine(const BookShape &shape)
+{
+    constexpr double beside = 0.1, least = 0.01;
+    return std::min(shape.HeightAt(-beside), shape.HeightAt(beside)) > least;
+}
+
+// The rows of the print tell more exactly than the outline how the pages bend: that may be the
+// outline of a cover.
+void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
+{
+    const cv::Mat &small = view.small;
+    constexpr double scale = 0.5;
+    constexpr double rowWeight = 100, rowSpread = 0.3;   // rows are measured to a tenth of a pixel,
+    constexpr double spineWeight = 0.1, spineSpread = 6; // the spine only to some pixels
+    const FlatGrid grid(book.shape, photograph.size(), scale);
+    const cv::Mat flat = grid.Flatten(photograph, {0, grid.Size().width});
+    ShowStep("flattened by its outline", flat);
+    BookFit fit(book.shape, small.size());
+    const double height = 2 * book.shape[BookShape::HalfHeight] * small.cols;
+    for (const RowStep &step : MeasureRows(ToGray(flat), grid)) {
+        const double lower = step.lower * height;
+        fit.PullRow(step.first, step.second, step.down, lower,
+                    rowWeight * Belief(lower, rowSpread));
+    }
+    const int supposed = grid.ColumnOf(0), gutter = FindGutter(flat, supposed);
+    const int spine = gutter >= 0 ? gutter : FindFold(flat, supposed);
+    if (spine >= 0) {
+        const double right = (spine - supposed) * small.cols / (scale * photograph.cols);
+        fit.PullSpine(right, spineWeight * Belief(right, spineSpread));
+    }
+    PullToEdges(fit, SurfaceSteps(small, 2), 4);
+    fit.Step();
+    book = Judge(fit, view);
+    book.hasSpine = spine >= 0 || RisesFromSpine(book.shape);
+}
+
+} // namespace
+
+FoundBook FindBook(const cv::Mat &photograph, Hands hands)
+{
+    constexpr double scale = 0.2;
+    constexpr int fewestPixels = 60, rounds = 3;
+    View view{Shrink(photograph, scale), {}};
+    FoundBook book;
+    if (std::min(view.small.cols, view.small.rows) < fewestPixels)
+        return book;
+    if (hands == Hands::PaintedOver) {
+        view.hands = FindHands(view.small, PageMap(view.small).Likeliness(view.small.size()));
+        if (cv::countNonZero(view.hands) == 0)
+            return book;
+        view.small = PaintedOver(view.small, view.hands);
+    }
+    book = FindOutline(view);
+    for (int round = 0; round < rounds && book.IsSupported(); round++)
+        FitToPrint(photograph, view, book);
+    return book;
+}
+
+} // namespace pagecam

@@ -1,0 +1,36 @@
+#pragma once
+
+#include "capture/imaging/books/book_shape.h"
+
+#include <opencv2/core.hpp>
+
+namespace pagecam
+{
+
+struct FoundBook
+{
+    BookShape shape;
+    bool hasSpine = false;
+    double clearness = 0; // of the edges along its outline, up to 1
+    bool isSeenAllAround = false;
+    // Of one page the upper or the lower side is hidden by a hand, or is all but lost: dark on a
+    // dark desk, white on a white one. The other sides tell where it runs.
+    bool isSeenButForOneSide = false;
+
+    bool IsSupported() const
+    {
+        return clearness >= 0.5 && (isSeenAllAround || isSeenButForOneSide);
+    }
+};
+
+enum class Hands
+{
+    Seen,
+    PaintedOver // the outline is guessed behind them
+};
+
+// Finds the open book, or the single sheet, in a photograph (blue, green and red), and how its
+// pages bend. When there is none, or no hand to be painted over, what is found has no support.
+FoundBook FindBook(const cv::Mat &photograph, Hands hands);
+
+} // namespace pagecam

@@ -1,0 +1,296 @@
+#include "capture/imaging/books/book_shadow.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cmath>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr int height = 800; // of the picture on which light is measured; its pixels are the unit
+constexpr int rows = 64;    // of it that are looked at
+
+// From the top of the pages (-1) to their bottom (1).
+double DownOf(int row, int count = rows)
+{
+    return (2 * row + 1.0) / count - 1;
+}
+
+// A shadow with one nearly straight rim that goes down all of the book.
+struct Shadow
+{
+    enum Part
+    {
+        Place, // of the rim, in the middle row
+        Slant, // how far it has moved in the last row
+        Bow,   // and how it follows the bent paper
+        Wave,
+        Width,      // of the rim, as a logarithm
+        Abruptness, // with which the rim begins and ends
+        Depth,      // logarithm of the light that is lost
+        Count
+    };
+    cv::Vec<double, Count> parts;
+    int side = 1; // of the rim on which it lies: left (-1) or right (1)
+
+    double RimAt(double down) const
+    {
+        return parts[Place] + down * (parts[Slant] + down * (parts[Bow] + down * parts[Wave]));
+    }
+
+    // The share of the light that is left so far to the right of the rim.
+    cv::Mat1f LightAt(const cv::Mat1f &distances) const
+    {
+        constexpr double far = 12; // widths
+        const cv::Mat1f way =
+            cv::min(cv::max(distances * (side / std::exp(parts[Width])), -far), far);
+        cv::Mat1f odds;
+        cv::exp(cv::min(way + way.mul(way).mul(way) * parts[Abruptness], far), odds);
+        const double left = std::exp(-parts[Depth]);
+        return left + (1 - left) / (odds + 1);
+    }
+
+    // In the rows that are looked at, for cells of columns from the first column on.
+    cv::Mat1f LightIn(int first, int cell, int cells) const
+    {
+        cv::Mat1f distances(rows, cells);
+        for (int y = 0; y < rows; y++) {
+            const double start = first + cell / 2.0 - RimAt(DownOf(y));
+            for (int x = 0; x < cells; x++)
+                distances(y, x) = static_cast<float>(start + x * cell);
+        }
+        return LightAt(distances);
+    }
+};
+
+// The light in the rows that are looked at, without their writing.
+cv::Mat1f GroundOf(const cv::Mat &picture)
+{
+    constexpr int widestStroke = 7;
+    cv::Mat ground;
+    cv::resize(BrightestChannel(picture), ground, {picture.cols * height / picture.rows, height});
+    cv::morphologyEx(ground, ground, cv::MORPH_CLOSE,
+                     cv::Mat::ones(widestStroke, widestStroke, CV_8U));
+    cv::resize(ground, ground, {ground.cols, rows});
+    ground.convertTo(ground, CV_32F);
+    return cv::max(ground, 2);
+}
+
+// How much the logarithm of the light grows from each cell of columns to one further right.
+cv::Mat1f GrowthOf(const cv::Mat1f &light, int cell = 1, int further = 1)
+{
+    const int count = light.cols / cell;
+    cv::Mat1f cells;
+    cv::resize(light.colRange(0, count * cell), cells, {count, rows}, 0, 0, cv::INTER_AREA);
+    cv::log(cells, cells);
+    return cells.colRange(further, count) - cells.colRange(0, count - further);
+}
+
+// What is the same down a column is the gutter's doing, or print: it tells nothing of the lamp.
+cv::Mat1f WithoutMedians(const cv::Mat1f &values)
+{
+    cv::Mat1f sorted;
+    cv::sort(values, sorted, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+    return values - cv::repeat(sorted.row(rows / 2), rows, 1);
+}
+
+cv::Mat1f WithoutMeans(const cv::Mat1f &values, const cv::Mat1f &weights)
+{
+    cv::Mat1f sums, counts;
+    cv::reduce(values.mul(weights), sums, 0, cv::REDUCE_SUM);
+    cv::reduce(weights, counts, 0, cv::REDUCE_SUM);
+    return values - cv::repeat(sums / counts, rows, 1);
+}
+
+// The growth of the light around a rim, in cells that are as wide as that is soft.
+struct Surroundings
+{
+    Surroundings(const cv::Mat1f &ground, const Shadow &shadow)
+        : cell(cvCeil(std::exp(shadow.parts[Shadow::Width])))
+    {
+        const int reach = cvRound(std::abs(shadow.parts[Shadow::Slant])) + 6 * cell + 10;
+        const int place = cvRound(shadow.parts[Shadow::Place]);
+        first = std::max(0, place - reach);
+        seen = GrowthOf(ground.colRange(first, std::min(place + reach, ground.cols)), cell);
+    }
+    cv::Mat1f Under(const Shadow &shadow) const
+    {
+        return GrowthOf(shadow.LightIn(first, cell, seen.cols + 1));
+    }
+    int cell, first;
+    cv::Mat1f seen;
+};
+
+// The straight line in the given columns across which the light changes most within a few cells.
+Shadow GuessShadow(const cv::Mat1f &ground, cv::Range columns, int cell)
+{
+    constexpr int across = 4;     // cells
+    constexpr double most = 0.15; // that one row may count: pictures have higher edges
+    constexpr double deeper = 3;  // are shadows than what is counted of them
+    const int steepest = height / 5 / cell;
+    cv::Mat1f steps = WithoutMedians(GrowthOf(ground.colRange(columns), cell, across));
+    cv::Mat1f sums(1, steps.cols);
+    cv::copyMakeBorder(cv::max(cv::min(steps, most), -most), steps, 0, 0, steepest, steepest,
+                       cv::BORDER_CONSTANT);
+    Shadow best;
+    for (int slant = -steepest; slant <= steepest; slant++) {
+        sums = 0;
+        for (int y = 0; y < rows; y++) {
+            const float *row = steps[y] + steepest + cvRound(slant * DownOf(y));
+            for (int x = 0; x < sums.cols; x++)
+                sums(x) += row[x];
+        }
+        for (int x = 0; x < sums.cols; x++) {
+            const double depth = deeper * std::abs(sums(x)) / rows;
+            if (depth > best.parts[Shadow::Depth])
+                best = {{columns.start + (x + (across + 1) / 2.0) * cell, double(slant * cell), 0,
+                         0, std::log(cell), 0, depth},
+                        sums(x) < 0 ? 1 : -1};
+        }
+    }
+    return best;
+}
+
+// Changes the shadow so that it explains the ground better. Print fits nowhere and counts little.
+void Improve(Shadow &shadow, const cv::Mat1f &ground)
+{
+    constexpr double noise = 0.01, nudge = 0.01, damping = 0.01;
+    const Surroundings around(ground, shadow);
+    const cv::Mat1f expected = around.Under(shadow), misfit = around.seen - expected;
+    const cv::Mat1f off = WithoutMedians(misfit) / (noise + cv::norm(expected, cv::NORM_INF) / 3);
+    const cv::Mat1f belief = 1 / (1 + off.mul(off)), weights = belief.mul(belief);
+    const auto weighed = [&](const cv::Mat1f &values) {
+        return cv::Mat(WithoutMeans(values, weights).mul(belief)).reshape(1, 1);
+    };
+    cv::Mat slopes, normal, change;
+    for (int part = 0; part < Shadow::Count; part++) {
+        Shadow nudged = shadow;
+        nudged.parts[part] += nudge;
+        slopes.push_back(weighed((around.Under(nudged) - expected) / nudge));
+    }
+    cv::mulTransposed(slopes, normal, false);
+    normal += damping * cv::Mat::diag(normal.diag());
+    cv::solve(normal, slopes * weighed(misfit).t(), change, cv::DECOMP_SVD);
+
+    const double far = height, columns = ground.cols;
+    const double least[Shadow::Count] = {0, -far, -far, -far, -1.5, 0, 0};
+    const double most[Shadow::Count] = {columns, far, far, far, 4, 0.1, 1.5};
+    for (int part = 0; part < Shadow::Count; part++)
+        shadow.parts[part] =
+            std::clamp(shadow.parts[part] + change.at<float>(part), least[part], most[part]);
+}
+
+// What is printed ends more sharply than a shadow. What stays within one page is print even where
+// the camera has blurred it.
+bool EndsLikePrint(const Shadow &shadow, int spine)
+{
+    constexpr double sharp = 0.6, blurred = 1.5, beside = 10;
+    const auto coversSpine = [&](double down) {
+        return (spine - shadow.RimAt(down)) * shadow.side > beside;
+    };
+    return std::exp(shadow.parts[Shadow::Width]) <
+           (coversSpine(-1) || coversSpine(1) ? sharp : blurred);
+}
+
+// A rim takes the same share of the light in all rows, and on paper exactly that. The edges in a
+// picture don't.
+bool HasRimOfShadow(const Shadow &shadow, const cv::Mat1f &ground)
+{
+    constexpr double leastSlanted = 0.02;                 // or its depth is anybody's guess
+    constexpr double offOnPaper = 0.05, offOnPrint = 0.5; // of the step that a row should show
+    const Surroundings around(ground, shadow);
+    const cv::Mat1f expected = around.Under(shadow), slanted = WithoutMedians(expected);
+    const cv::Mat1f misfit = WithoutMedians(around.seen - expected);
+    int exact = 0, fair = 0;
+    for (int y = 0; y < rows; y++) {
+        const cv::Mat row = expected.row(y);
+        const double off = std::abs(misfit.row(y).dot(row)), step = row.dot(row);
+        exact += off < offOnPaper * step;
+        fair += off < offOnPrint * step;
+    }
+    return slanted.dot(slanted) > leastSlanted * expected.dot(expected) && exact >= rows / 4 &&
+           fair >= rows * 4 / 5;
+}
+
+// Behind a thin line it is as bright as before it.
+bool IsDarkBehindRim(const Shadow &shadow, const cv::Mat1f &ground)
+{
+    constexpr double leastShare = 1. / 3; // of its depth: the gutter may lie on the lit side
+    const double beyond = shadow.side * (2 * std::exp(shadow.parts[Shadow::Width]) + 10);
+    int darker = 0;
+    for (int y = 0; y < rows; y++) {
+        const auto lightAt = [&](double way) {
+            return ground(y,
+                          std::clamp(cvRound(shadow.RimAt(DownOf(y)) + way), 0, ground.cols - 1));
+        };
+        darker +=
+            std::log(lightAt(-beyond) / lightAt(beyond)) > leastShare * shadow.parts[Shadow::Depth];
+    }
+    return darker > rows / 2;
+}
+
+// With its light back, nothing in a shadow is brighter than the paper outside of it.
+bool BleachesNothing(const Shadow &shadow, const cv::Mat1f &ground)
+{
+    constexpr double unevenness = 1.12, mostShare = 0.02;
+    double paper = 0;
+    cv::minMaxLoc(ground, nullptr, &paper);
+    const cv::Mat bleached = ground > unevenness * paper * shadow.LightIn(0, 1, ground.cols);
+    return cv::countNonZero(bleached) < mostShare * static_cast<double>(ground.total());
+}
+
+bool IsShadow(const Shadow &shadow, const cv::Mat1f &ground, int spine)
+{
+    constexpr double shallowest = 0.2;
+    return shadow.parts[Shadow::Depth] >= shallowest && !EndsLikePrint(shadow, spine) &&
+           HasRimOfShadow(shadow, ground) && IsDarkBehindRim(shadow, ground) &&
+           BleachesNothing(shadow, ground);
+}
+
+// The scale is that from the picture's columns to the ground's.
+void Lift(cv::Mat &picture, const Shadow &shadow, double scale)
+{
+    constexpr int fine = 4; // steps in a pixel
+    cv::Mat1f distances(1, 2 * fine * picture.cols);
+    for (int i = 0; i < distances.cols; i++)
+        distances(i) = static_cast<float>((double(i) / fine - picture.cols + 0.5) * scale);
+    const cv::Mat1f gains = 1 / shadow.LightAt(distances);
+    for (int y = 0; y < picture.rows; y++) {
+        const double rim = shadow.RimAt(DownOf(y, picture.rows)) / scale;
+        const int first = cvRound(fine * (picture.cols - std::clamp<double>(rim, 0, picture.cols)));
+        cv::Vec3b *row = picture.ptr<cv::Vec3b>(y);
+        for (int x = 0; x < picture.cols; x++)
+            row[x] *= gains(first + fine * x);
+    }
+}
+
+} // namespace
+
+void LiftShadowAtSpine(cv::Mat &picture, int spine)
+{
+    constexpr int rounds = 10;
+    constexpr double faintest = 0.1; // that is worth improving
+    if (picture.rows < height / 2 || picture.cols < picture.rows / 2)
+        return;
+    const cv::Mat1f ground = GroundOf(picture);
+    const double scale = static_cast<double>(ground.cols) / picture.cols;
+    const int middle = cvRound(spine * scale), reach = ground.cols * 3 / 10;
+    const cv::Range near = cv::Range(middle - reach, middle + reach) & cv::Range(0, ground.cols);
+    for (const int cell : {1, 4, 16}) { // for sharp rims and for soft ones
+        Shadow shadow = GuessShadow(ground, near, cell);
+        for (int round = 0; round < rounds && shadow.parts[Shadow::Depth] > faintest; round++)
+            Improve(shadow, ground);
+        if (IsShadow(shadow, ground, middle)) {
+            Lift(picture, shadow, scale);
+            return;
+        }
+    }
+}
+
+} // namespace pagecam

@@ -1,0 +1,423 @@
+#include "capture/imaging/books/book_sides.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/surface_steps.h"
+#include "capture/imaging/books/book_choice.h"
+#include "capture/imaging/books/book_colours.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <functional>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr int band = 2; // pixels that are compared on either side of an edge
+
+// One side of a page, and how it would go on beyond its outer corners.
+struct Side
+{
+    std::vector<RimPlace> places, beyond;
+    std::vector<double> ways, waysBeyond; // from one corner (0) to the other (1)
+
+    bool IsOuter() const { return places.front().along == places.back().along; }
+};
+
+std::vector<Side> SidesOf(const BookFit &fit)
+{
+    constexpr int places = 25;
+    std::vector<Side> sides;
+    const auto add = [&](const std::function<RimPlace(double)> &placeAt,
+                         const std::vector<double> &beyond) {
+        Side side;
+        for (int i = 0; i < places; i++) {
+            side.ways.push_back((i + 0.5) / places);
+            side.places.push_back(placeAt(side.ways.back()));
+        }
+        side.waysBeyond = beyond;
+        for (const double way : beyond)
+            side.beyond.push_back(placeAt(way));
+        sides.push_back(side);
+    };
+    const std::vector<double> after{1.05, 1.08, 1.11, 1.14, 1.17};
+    std::vector<double> both = after;
+    for (const double way : after)
+        both.push_back(1 - way);
+    for (const int page : {-1, 1}) {
+        add([&](double way) { return fit.DownSide(page, way); }, both);
+        for (const int down : {0, 1})
+            add([&](double way) { return fit.AcrossPages(page * way, down); }, after);
+    }
+    return sides;
+}
+
+using Line = SideLine;
+
+// A row for each place, a column for each distance from it: from -reach to +reach.
+using Distances = cv::Mat1f;
+
+Distances Measure(const std::vector<RimPlace> &places, int reach,
+                  const std::function<double(cv::Point2d, cv::Point2d)> &valueAt)
+{
+    Distances values(static_cast<int>(places.size()), 2 * reach + 1);
+    for (int i = 0; i < values.rows; i++) {
+        const RimPlace &place = places[static_cast<size_t>(i)];
+        for (int k = -reach; k <= reach; k++)
+            values(i, k + reach) =
+                static_cast<float>(valueAt(place.at + place.outwards * k, place.outwards));
+    }
+    return values;
+}
+
+double MeanAlong(const Line &line, const Distances &values, const std::vector<double> &ways)
+{
+    const int reach = values.cols / 2;
+    double sum = 0;
+    for (int i = 0; i < values.rows; i++) {
+        const int distance = cvRound(line.At(ways[static_cast<size_t>(i)]));
+        sum += values(i, std::clamp(distance, -reach, reach) + reach);
+    }
+    return sum / values.rows;
+}
+
+double LookAt(const cv::Mat &likeliness, cv::Point2d at)
+{
+    const cv::Point pixel(cvRound(at.x), cvRound(at.y));
+    return cv::Rect({}, likeliness.size()).contains(pixel) ? likeliness.at<float>(pixel) : 0;
+}
+
+double Clearness(double height)
+{
+    constexpr double weak = 15; // gray levels
+    return height / (height + weak);
+}
+
+Distances MeasureClearness(const std::vector<RimPlace> &places, const SurfaceSteps &steps,
+                           int reach)
+{
+    Distances clearness = Measure(places, reach, [&](cv::Point2d at, cv::Point2d outwards) {
+        return Clearness(steps.HeightAt(at, outwards));
+    });
+    cv::dilate(clearness, clearness, cv::Mat::ones(1, 3, CV_8U)); // paper is never quite straight
+    return clearness;
+}
+
+// How much of the book lies before each distance, and how little of the desk, in cells of the map.
+Distances MeasureEnclosed(const std::vector<RimPlace> &places, const cv::Mat &likeliness, int reach)
+{
+    const double cell = mapCell * likeliness.cols;
+    Distances enclosed = Measure(places, reach, [&](cv::Point2d at, cv::Point2d) {
+        return (2 * LookAt(likeliness, at) - 1) / cell;
+    });
+    for (int i = 0; i < enclosed.rows; i++) {
+        float sum = 0;
+        for (float &here : cv::Mat1f(enclosed.row(i))) {
+            const float before = sum;
+            sum += here;
+            here = before;
+        }
+    }
+    return enclosed;
+}
+
+double MeanDistance(const Line &a, const Line &b)
+{
+    double distance = 0;
+    for (const double way : {0.1, 0.3, 0.5, 0.7, 0.9})
+        distance += std::abs(a.At(way) - b.At(way)) / 5;
+    return distance;
+}
+
+// Those for which most speaks, each at some distance from the others.
+std::vector<Line> FindLines(const Side &side, const SurfaceSteps &steps, const cv::Mat &likeliness,
+                            double trust, int reach)
+{
+    constexpr double againstDesk = 0.3; // its own lines go on beyond the corners
+    constexpr size_t most = 8;
+    constexpr double apart = 3; // pixels
+    const int step = reach > 20 ? 2 : 1;
+    const Distances speaking = MeasureClearness(side.places, steps, reach) +
+                               trust * MeasureEnclosed(side.places, likeliness, reach);
+    const Distances beyond = MeasureClearness(side.beyond, steps, reach);
+    std::vector<Line> all, lines;
+    for (int first = -reach; first <= reach; first += step)
+        for (int last = -reach; last <= reach; last += step) {
+            Line best{0, 0, 0, -1e9};
+            for (int bulge = -4; bulge <= 4; bulge += 2) {
+                Line line{double(first), double(last), double(bulge)};
+                line.speaks = MeanAlong(line, speaking, side.ways);
+                if (line.speaks <= best.speaks)
+                    continue;
+                line.speaks -= againstDesk * MeanAlong(line, beyond, side.waysBeyond);
+                if (line.speaks > best.speaks)
+                    best = line;
+            }
+            all.push_back(best);
+        }
+    std::sort(all.begin(), all.end(),
+              [](const Line &a, const Line &b) { return a.speaks > b.speaks; });
+    for (const Line &line : all)
+        if (lines.size() < most && std::all_of(lines.begin(), lines.end(), [&](const Line &other) {
+                return MeanDistance(line, other) >= apart;
+            }))
+            lines.push_back(line);
+    return lines;
+}
+
+void Follow(BookFit &fit, const std::vector<Side> &sides, const std::vector<Line> &lines,
+            double stiffness)
+{
+    constexpr int rounds = 4; // the shape moves in curves
+    for (int round = 0; round < rounds; round++) {
+        const std::vector<Side> now = SidesOf(fit);
+        for (size_t k = 0; k < now.size(); k++)
+            for (size_t i = 0; i < now[k].places.size(); i++) {
+                const RimPlace &place = now[k].places[i], &start = sides[k].places[i];
+                const cv::Point2d end = start.at + start.outwards * lines[k].At(now[k].ways[i]);
+                fit.PullRim(place, (end - place.at).dot(place.outwards), 1);
+            }
+        fit.Step(stiffness);
+    }
+}
+
+// A step that is higher than nearly all on the desk.
+int ClearOnDesk(const SurfaceSteps &steps, const cv::Mat &mapped)
+{
+    constexpr int spacing = 7, least = 10;
+    constexpr float surelyDesk = 0.1f;
+    std::vector<int> heights{0};
+    for (int y = spacing; y < mapped.rows - spacing; y += spacing)
+        for (int x = spacing; x < mapped.cols - spacing; x += spacing)
+            if (mapped.at<float>(y, x) < surelyDesk)
+                for (const cv::Point2d way : {cv::Point2d(1, 0), cv::Point2d(0, 1)})
+                    heights.push_back(steps.HeightAt(cv::Point2d(x, y), way));
+    const auto high = heights.begin() + static_cast<ptrdiff_t>(heights.size() * 9 / 10);
+    std::nth_element(heights.begin(), high, heights.end());
+    return std::max(least, 2 * *high);
+}
+
+// The colours as if they were fully lit.
+cv::Mat TintOf(const cv::Mat &picture)
+{
+    cv::Mat light, tint;
+    cv::cvtColor(cv::max(BrightestChannel(picture), 16), light, cv::COLOR_GRAY2BGR);
+    cv::divide(picture, light, tint, 255);
+    return tint;
+}
+
+cv::Mat1f FindPale(const cv::Mat &picture)
+{
+    constexpr int pale = 110; // gray level
+    return cv::Mat1f(cv::Mat(DarkestChannel(picture) >= pale));
+}
+
+// What tells where a side of the paper ends, at each distance from where it seems to end.
+struct OuterSigns
+{
+    Distances edges, likely, foreign;
+};
+
+// Looks for such signs in a picture, as far outwards as the reach.
+class Outskirts
+{
+public:
+    Outskirts(const cv::Mat &small, const cv::Mat &mapped, int reach)
+        : m_size(small.size()),
+          m_reach(reach),
+          m_steps(small, band),
+          m_tints(TintOf(small), band),
+          m_clear(ClearOnDesk(m_steps, mapped)),
+          m_tinted(ClearOnDesk(m_tints, mapped)),
+          m_mapped(mapped),
+          m_pale(FindPale(small)),
+          m_foreign(FindForeignColours(mapped, small)),
+          m_evenAcross(FindEvenStrips(mapped, small, {1, 0})),
+          m_evenDown(FindEvenStrips(mapped, small, {0, 1}))
+    {
+    }
+
+    OuterSigns Beside(const Side &side) const
+    {
+        const cv::Point2d outwards = side.places.front().outwards;
+        const bool isUpright = std::abs(outwards.x) > std::abs(outwards.y);
+        const cv::Mat &even = isUpright ? m_evenDown : m_evenAcross;
+        OuterSigns signs;
+        signs.edges = cv::max(FindEnds(side, even), FindOtherTints(side));
+        cv::dilate(signs.edges, signs.edges, cv::Mat::ones(1, 5, CV_8U));
+        signs.likely = Look(side, m_mapped);
+        signs.foreign = cv::max(Look(side, m_foreign), Look(side, even));
+        return signs;
+    }
+
+private:
+    Distances Look(const Side &side, const cv::Mat &picture) const
+    {
+        return Measure(side.places, m_reach,
+                       [&](cv::Point2d at, cv::Point2d) { return LookAt(picture, at); });
+    }
+    Distances FindEnds(const Side &side, const cv::Mat &even) const
+    {
+        return Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
+            const bool endsEvenly =
+                LookAt(even, at - way * band) > 0 && LookAt(even, at + way * band) == 0;
+            return cv::Rect2d({}, cv::Size2d(m_size)).contains(at) &&
+                   (endsEvenly || m_steps.FallAt(at, way) >= m_clear);
+        });
+    }
+    // A shadow has the desk's tint. What is narrow may be the cover, unless it is as pale as paper.
+    Distances FindOtherTints(const Side &side) const
+    {
+        constexpr double coverWidth = 0.018; // of the picture's width
+        Distances others = Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
+            return m_tints.HeightAt(at, way) >= m_tinted;
+        });
+        const Distances pale = Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
+            return LookAt(m_pale, at - way * band);
+        });
+        const cv::Range narrow(0, m_reach + cvRound(coverWidth * m_size.width));
+        others.colRange(narrow).setTo(0, pale.colRange(narrow) == 0);
+        return others;
+    }
+
+    const cv::Size m_size;
+    const int m_reach;
+    const SurfaceSteps m_steps, m_tints;
+    const int m_clear, m_tinted; // changes that the desk itself hardly has
+    const cv::Mat m_mapped, m_pale, m_foreign, m_evenAcross, m_evenDown;
+};
+
+std::vector<RimPlace> Uncovered(const std::vector<RimPlace> &places, const cv::Mat &hands)
+{
+    std::vector<RimPlace> uncovered;
+    for (const RimPlace &place : places) {
+        const cv::Point pixel = place.at;
+        if (!cv::Rect({}, hands.size()).contains(pixel) || !hands.at<uchar>(pixel))
+            uncovered.push_back(place);
+    }
+    return uncovered;
+}
+
+bool AreDark(const std::vector<RimPlace> &places, const cv::Mat &small)
+{
+    constexpr double dark = 60; // gray level
+    double sum = 0;
+    for (const RimPlace &place : places) {
+        const cv::Point pixel(std::clamp(cvRound(place.at.x), 0, small.cols - 1),
+                              std::clamp(cvRound(place.at.y), 0, small.rows - 1));
+        const cv::Vec3b &colour = small.at<cv::Vec3b>(pixel);
+        sum += std::max({colour[0], colour[1], colour[2]});
+    }
+    return sum < dark * static_cast<double>(places.size());
+}
+
+// Hardly any desk is seen beside a good part of them.
+bool AreAtRim(const std::vector<RimPlace> &places, cv::Size picture)
+{
+    const double near = 0.02 * picture.width;
+    const cv::Rect2d within(near, near, picture.width - 1 - 2 * near,
+                            picture.height - 1 - 2 * near);
+    const auto isAtRim = [&](const RimPlace &place) { return !within.contains(place.at); };
+    return 4 * std::count_if(places.begin(), places.end(), isAtRim) >=
+           static_cast<ptrdiff_t>(places.size());
+}
+
+// Beside the spine the edge of a pale margin is lost in the shadow of the gutter.
+Side WithoutGutter(Side side, const cv::Mat &small)
+{
+    std::vector<RimPlace> outside = side.places;
+    for (RimPlace &place : outside)
+        place.at += place.outwards * band;
+    if (side.IsOuter() || AreDark(outside, small))
+        return side;
+    const auto dark = static_cast<ptrdiff_t>(side.places.size() / 6);
+    side.places.erase(side.places.begin(), side.places.begin() + dark);
+    side.ways.erase(side.ways.begin(), side.ways.begin() + dark);
+    return side;
+}
+
+// The line furthest out that is an edge all along and has nothing but paper before it.
+Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
+{
+    constexpr double leastSeen = 0.9, leastLikely = 0.35, leastForeign = 0.85;
+    constexpr int nearest = 3; // pixels
+    const int reach = signs.edges.cols / 2;
+    Line outermost;
+    for (int first = nearest; first <= reach; first++)
+        for (int last = nearest; last <= reach; last++) {
+            const Line line{double(first), double(last)}, between{first / 2.0, last / 2.0};
+            if (first + last <= outermost.first + outermost.last ||
+                MeanAlong(line, signs.edges, side.ways) < leastSeen)
+                continue;
+            const bool isMapped = std::max(first, last) <= near &&
+                                  MeanAlong(between, signs.likely, side.ways) >= leastLikely;
+            // An edge is seen a band further out than it lies: that is much of a narrow margin.
+            const Line inMargin{(first - band) / 2.0, (last - band) / 2.0};
+            if (isMapped || MeanAlong(inMargin, signs.foreign, side.ways) >= leastForeign)
+                outermost = line;
+        }
+    return outermost;
+}
+
+} // namespace
+
+std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small, const cv::Mat &hands)
+{
+    constexpr int near = 2;           // pixels
+    constexpr double leastSeen = 0.2; // of a side
+    const SurfaceSteps steps(small, band);
+    std::vector<SideEdge> edges;
+    for (const Side &side : SidesOf(fit)) {
+        const std::vector<RimPlace> places = Uncovered(side.places, hands);
+        const double count = static_cast<double>(
+            std::max(places.size(), size_t(leastSeen * static_cast<double>(side.places.size()))));
+        SideEdge edge;
+        edge.isOuter = side.IsOuter();
+        edge.isAtRim = AreAtRim(side.places, small.size());
+        edge.isHidden =
+            static_cast<double>(places.size()) < count || (!edge.isAtRim && AreDark(places, small));
+        for (const RimPlace &place : places)
+            edge.clearness +=
+                Clearness(steps.FindHighest(place.at, place.outwards, near).height) / count;
+        for (int offset = -near; offset <= near; offset++) {
+            cv::Vec3d change;
+            for (const RimPlace &place : places)
+                change +=
+                    steps.ChangeAt(place.at + place.outwards * offset, place.outwards) / count;
+            edge.change = std::max(edge.change, cv::norm(change, cv::NORM_INF));
+        }
+        edges.push_back(edge);
+    }
+    return edges;
+}
+
+void PullToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &likeliness, Trust trust,
+                 int reach, double stiffness)
+{
+    const SurfaceSteps steps(small, band);
+    const std::vector<Side> sides = SidesOf(fit);
+    const double trustInBook = trust == Trust::Edges ? 0.7 : 3;
+    std::vector<SideChoice> choices;
+    for (const Side &side : sides)
+        choices.push_back(
+            {side.places, side.ways, FindLines(side, steps, likeliness, trustInBook, reach)});
+    Follow(fit, sides, ChooseTogether(fit, choices, stiffness), stiffness);
+}
+
+void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
+{
+    constexpr double near = 0.035, farthest = 0.09; // of the picture's width
+    const Outskirts outskirts(small, mapped, cvRound(farthest * small.cols));
+    const std::vector<Side> sides = SidesOf(fit);
+    std::vector<Line> lines;
+    for (const Side &whole : sides) {
+        const Side side = WithoutGutter(whole, small);
+        lines.push_back(FindOutermost(side, outskirts.Beside(side), cvRound(near * small.cols)));
+    }
+    Follow(fit, sides, lines, 1);
+}
+
+} // namespace pagecam

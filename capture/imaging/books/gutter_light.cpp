@@ -1,0 +1,254 @@
+#include "capture/imaging/books/gutter_light.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/quantile.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr int blocks = 25;         // of rows, that are looked at by themselves
+constexpr int cell = 4;            // columns that are looked at together
+constexpr double paperShare = 0.8; // of a column's pixels in a block are darker than its paper
+constexpr double mostLost = 2;     // logarithm of the light; beyond that only noise is left
+
+// The logarithm of the light in each block and cell, the cell at the spine first.
+cv::Mat MeasureLight(const cv::Mat &side)
+{
+    const int rim = side.rows / 100; // it may show the desk
+    cv::Mat value;
+    BrightestChannel(side.rowRange(rim, side.rows - rim)).convertTo(value, CV_32F);
+    // First together, then the brightest: or noise would pass for light.
+    cv::resize(value, value, {side.cols / cell, value.rows}, 0, 0, cv::INTER_AREA);
+    cv::Mat light(blocks, value.cols, CV_32F), rows;
+    for (int i = 0; i < blocks; i++) {
+        cv::sort(value.rowRange(value.rows * i / blocks, value.rows * (i + 1) / blocks), rows,
+                 cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+        cv::log(rows.row(static_cast<int>(rows.rows * paperShare)) + 2, light.row(i));
+    }
+    return light;
+}
+
+// The mean of those near the median. The median alone would miss light that grows by less than a
+// gray level from cell to cell.
+float UsualGrowth(const std::vector<float> &growths)
+{
+    constexpr float near = 0.01f;
+    const float median = Median(growths);
+    float sum = 0, count = 0;
+    for (const float growth : growths)
+        if (std::abs(growth - median) <= near) {
+            sum += growth;
+            count++;
+        }
+    return sum / count;
+}
+
+// Whether nearly all rows say the same, as they do on paper. Pictures differ from row to row.
+bool Agree(std::vector<std::pair<float, float>> rows)
+{
+    constexpr float mostApart = 0.02f;
+    std::sort(rows.begin(), rows.end(),
+              [](const auto &a, const auto &b) { return a.second < b.second; });
+    const size_t fifth = rows.size() / 5;
+    return rows[rows.size() - 1 - fifth].second - rows[fifth].second < mostApart;
+}
+
+// How much lighter the paper is in each cell than in the one before it. Paper is what is brightest:
+// above and below a photograph there is some. Light changes alike in all rows and little by little;
+// what changes suddenly is the edge of a frame or a photograph.
+std::vector<float> GrowthOfLight(const cv::Mat &light)
+{
+    constexpr int reach = 4, reachOnPaper = 2, brightest = 3;
+    constexpr float sudden = 0.05f;
+    std::vector<float> growth, slow;
+    std::vector<int> reaches;
+    for (int x = 1; x < light.cols; x++) {
+        std::vector<std::pair<float, float>> rows; // darkness of both cells, growth
+        for (int i = 0; i < blocks; i++) {
+            const float before = light.at<float>(i, x - 1), here = light.at<float>(i, x);
+            rows.emplace_back(-before - here, here - before);
+        }
+        reaches.push_back(Agree(rows) ? reachOnPaper : reach);
+        std::nth_element(rows.begin(), rows.begin() + brightest - 1, rows.end());
+        std::vector<float> paper, all;
+        for (const auto &row : rows)
+            all.push_back(row.second);
+        for (int i = 0; i < brightest; i++)
+            paper.push_back(rows[static_cast<size_t>(i)].second);
+        const float ofPaper = UsualGrowth(paper), ofMost = Median(all);
+        const bool differ = std::abs(ofPaper - ofMost) > sudden;
+        growth.push_back(differ && std::abs(ofMost) < std::abs(ofPaper) ? ofMost : ofPaper);
+    }
+    const int count = static_cast<int>(growth.size());
+    for (int x = 0; x < count; x++) {
+        const int near =
+            std::min(reaches[static_cast<size_t>(x)], x); // it is steepest at the spine
+        slow.push_back(UsualGrowth(
+            {growth.begin() + x - near, growth.begin() + std::min(count, x + near + 1)}));
+    }
+    return slow;
+}
+
+// Returns the light that each column had lost, as a logarithm. The spine is the first column.
+cv::Mat LightenOnce(cv::Mat side)
+{
+    const std::vector<float> growth = GrowthOfLight(MeasureLight(side));
+    cv::Mat lost(1, static_cast<int>(growth.size()) + 1, CV_32F, cv::Scalar(0));
+    for (int x = lost.cols - 2; x >= 0; x--) // a shadow further out makes up for nothing
+        lost.at<float>(x) = std::max(0.f, lost.at<float>(x + 1) + growth[static_cast<size_t>(x)]);
+    cv::resize(lost, lost, {side.cols, 1}, 0, 0, cv::INTER_LINEAR);
+    lost = cv::min(lost, mostLost);
+    for (int x = 0; x < side.cols; x++) {
+        cv::Mat column = side.col(x);
+        column.convertTo(column, -1, std::exp(lost.at<float>(x)));
+    }
+    return lost;
+}
+
+// The camera's noise has grown with the light. What differs no more than that from what lies around
+// it is paper.
+void Quieten(cv::Mat side, const cv::Mat &lost)
+{
+    constexpr float noticeable = 0.7f, noise = 7; // logarithm of the light, gray levels
+    constexpr int around = 31;
+    int width = 0;
+    while (width < lost.cols && lost.at<float>(width) > noticeable)
+        width++;
+    if (width == 0)
+        return;
+    cv::Mat strip = side.colRange(0, width), smooth, difference;
+    cv::medianBlur(strip, smooth, around);
+    cv::absdiff(strip, smooth, difference);
+    difference = BrightestChannel(difference);
+    for (int x = 0; x < width; x++)
+        smooth.col(x).copyTo(strip.col(x),
+                             difference.col(x) <= noise * std::exp(lost.at<float>(x)));
+}
+
+void Lighten(cv::Mat side)
+{
+    cv::Mat lost = LightenOnce(side);
+    for (int i = 0; i < 2; i++) // where the light changed too steeply for the first time
+        lost += LightenOnce(side);
+    Quieten(side, lost);
+}
+
+// By how much the fold, in one column of the logarithms of the colours, is darker than the paper in
+// another. None where the rows say different things: that is print.
+std::optional<cv::Scalar> LostInFold(const cv::Mat &colours, int fold, int paper)
+{
+    constexpr float mostApart = 0.25f;
+    constexpr double leastLost = -0.3, mostLostThere = 1.5;
+    cv::Scalar lost;
+    for (int channel = 0; channel < 3; channel++) {
+        std::vector<float> darker;
+        for (int i = 0; i < blocks; i++)
+            darker.push_back(colours.at<cv::Vec3f>(i, paper)[channel] -
+                             colours.at<cv::Vec3f>(i, fold)[channel]);
+        std::sort(darker.begin(), darker.end());
+        if (darker[blocks - 2] - darker[1] >= mostApart)
+            return {};
+        lost[channel] = std::clamp<double>(darker[blocks / 2], leastLost, mostLostThere);
+    }
+    return lost;
+}
+
+// The fold itself may stay as a line: it is as dark, or as tinted, from the top of the page to its
+// bottom. It gets the colours of the paper beside it, which is brighter than a frame or a picture
+// there. A printed line ends before the page does.
+void ClearFold(cv::Mat side)
+{
+    constexpr double farthest = 0.02; // of the page's width
+    const int width = cvRound(farthest * side.cols), seen = 2 * width;
+    cv::Mat colours, columns;
+    cv::morphologyEx(side.colRange(0, seen), colours, cv::MORPH_CLOSE,
+                     cv::Mat::ones(side.rows / blocks / 2, 1, CV_8U)); // without writing
+    cv::reduce(ToGray(side.colRange(width / 2, seen)), columns, 0, cv::REDUCE_AVG, CV_32F);
+    cv::Point paper;
+    cv::minMaxLoc(columns, nullptr, nullptr, nullptr, &paper);
+    cv::resize(colours, colours, {seen, blocks}, 0, 0, cv::INTER_AREA);
+    colours.convertTo(colours, CV_32FC3, 1, 2);
+    cv::log(colours, colours);
+    for (int x = 0; x < width; x++) {
+        const std::optional<cv::Scalar> lost = LostInFold(colours, x, width / 2 + paper.x);
+        if (!lost)
+            continue;
+        const cv::Scalar gain(std::exp((*lost)[0]), std::exp((*lost)[1]), std::exp((*lost)[2]));
+        cv::Mat column = side.col(x);
+        cv::multiply(column, gain, column);
+    }
+}
+
+// Whether paper is seen from side to side in some rows, when the light in each cell was gained as
+// told. Between pictures nothing would tell light from print.
+bool ComesOutEven(const cv::Mat &light, const cv::Mat &gain)
+{
+    constexpr int fewestRows = 3;
+    constexpr float mostApart = 0.06f, leastShare = 0.9f;
+    int even = 0;
+    for (int i = 0; i < light.rows; i++) {
+        const cv::Mat row = light.row(i) + gain;
+        const cv::Mat apart =
+            cv::abs(row - Median(std::vector<float>{row.begin<float>(), row.end<float>()}));
+        even += cv::countNonZero(apart < mostApart) >= leastShare * static_cast<float>(row.cols);
+    }
+    return even >= fewestRows;
+}
+
+// A bent page is lit unevenly also further from its spine.
+void EvenOut(cv::Mat side)
+{
+    constexpr float darkest = -0.4f, brightest = 0.6f;
+    constexpr int spacing = 4; // of the rows that are looked at
+    cv::Mat rows;
+    cv::resize(side, rows, {side.cols, side.rows / spacing}, 0, 0, cv::INTER_NEAREST);
+    const cv::Mat measured = MeasureLight(rows);
+    std::vector<float> light{0};
+    for (const float more : GrowthOfLight(measured))
+        light.push_back(light.back() + more);
+    const float usual = Median(light);
+    cv::Mat gain(1, static_cast<int>(light.size()), CV_32F);
+    for (int x = 0; x < gain.cols; x++)
+        gain.at<float>(x) = std::clamp(usual - light[static_cast<size_t>(x)], darkest, brightest);
+    if (!ComesOutEven(measured, gain))
+        return;
+    cv::GaussianBlur(gain, gain, {0, 0}, 3, 0, cv::BORDER_REPLICATE);
+    cv::resize(gain, gain, {side.cols, 1}, 0, 0, cv::INTER_LINEAR);
+    for (int x = 0; x < side.cols; x++) {
+        cv::Mat column = side.col(x);
+        column.convertTo(column, -1, std::exp(gain.at<float>(x)));
+    }
+}
+
+void LightenPage(cv::Mat page, int reach)
+{
+    Lighten(page.colRange(0, reach));
+    ClearFold(page);
+    EvenOut(page);
+}
+
+} // namespace
+
+void LightenGutter(cv::Mat &picture, int spine)
+{
+    const int reach = picture.cols / 10;
+    if (reach < 20 * cell || picture.rows < 20 * blocks || spine < 2 * reach ||
+        spine > picture.cols - 2 * reach)
+        return;
+    cv::Mat left;
+    cv::flip(picture.colRange(0, spine), left, 1);
+    LightenPage(left, reach);
+    cv::flip(left, picture.colRange(0, spine), 1);
+    LightenPage(picture.colRange(spine, picture.cols), reach);
+}
+
+} // namespace pagecam

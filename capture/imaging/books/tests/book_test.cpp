@@ -1,0 +1,596 @@
+#include "capture/imaging/books/book_check.h"
+#include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/light/printed_pictures.h"
+#include "testkit/pages/book_spread.h"
+#include "testkit/pages/spreads.h"
+
+#include <gtest/gtest.h>
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cmath>
+#include <tuple>
+
+using pagecam::CDewarpImage;
+using pagecam::RestoreBleachedPictures;
+using pagecam::WithoutWriting;
+
+namespace
+{
+
+const cv::Scalar kDotColour(255, 0, 255), kPaper(235, 240, 242);
+
+// A page of words, or of words around a picture, with rows of dots that tell how straight it is.
+cv::Mat Print(std::uint64_t seed, bool withPicture)
+{
+    static const char *const words[] = {"paper", "the", "under", "camera", "light", "of", "lies"};
+    cv::RNG random(seed);
+    cv::Mat page(2000, 1400, CV_8UC3, cv::Scalar(235, 240, 242));
+    for (int y = 170; y < 1880; y += 44)
+        for (int x = 130; x < 1150; x += random.uniform(90, 150))
+            cv::putText(page, words[random.uniform(0, 7)], {x, y}, cv::FONT_HERSHEY_COMPLEX, 0.8,
+                        cv::Scalar::all(40), 2, cv::LINE_AA);
+    if (withPicture)
+        page(cv::Rect(130, 620, 1140, 560)).setTo(cv::Scalar(120, 140, 90));
+    for (int y = 190; y < 1880; y += 88)
+        for (int x = 140; x < 1290; x += 95)
+            cv::circle(page, {x, y}, 5, kDotColour, cv::FILLED, cv::LINE_AA);
+    return page;
+}
+
+std::vector<cv::Point2f> FindDots(const cv::Mat &picture)
+{
+    std::vector<cv::Mat> channels;
+    cv::split(picture, channels);
+    cv::Mat dots;
+    cv::subtract(cv::min(channels[0], channels[2]), channels[1], dots);
+    std::vector<std::vector<cv::Point>> contours;
+    cv::findContours(dots > 60, contours, cv::RETR_EXTERNAL, cv::CHAIN_APPROX_NONE);
+    std::vector<cv::Point2f> centres;
+    for (const auto &contour : contours) {
+        const cv::Moments moments = cv::moments(contour);
+        if (moments.m00 > 12)
+            centres.emplace_back(moments.m10 / moments.m00, moments.m01 / moments.m00);
+    }
+    std::sort(centres.begin(), centres.end(), [](auto a, auto b) { return a.x < b.x; });
+    return centres;
+}
+
+// Mean distance of the dots from straight lines through their rows, in pixels.
+double BendOfRows(const cv::Mat &picture)
+{
+    std::vector<std::vector<cv::Point2f>> rows;
+    for (const cv::Point2f &dot : FindDots(picture)) {
+        const auto continues = [&](const std::vector<cv::Point2f> &row) {
+            const cv::Point2f way = dot - row.back();
+            return way.x > 30 && way.x < 170 && std::abs(way.y) < 30;
+        };
+        const auto row = std::find_if(rows.begin(), rows.end(), continues);
+        row == rows.end() ? rows.push_back({dot}) : row->push_back(dot);
+    }
+    double sum = 0;
+    int count = 0;
+    for (const auto &row : rows) {
+        if (row.size() < 8)
+            continue;
+        cv::Vec4f line;
+        cv::fitLine(row, line, cv::DIST_L2, 0, 0.01, 0.01);
+        for (const cv::Point2f &dot : row)
+            sum += std::abs((dot.x - line[2]) * line[1] - (dot.y - line[3]) * line[0]);
+        count += static_cast<int>(row.size());
+    }
+    return count > 100 ? sum / count : 1000;
+}
+
+SpreadSettings Lying(std::uint64_t seed)
+{
+    cv::RNG random(seed * 77 + 5);
+    SpreadSettings settings;
+    settings.seed = seed;
+    settings.fill = random.uniform(0.80, 0.93);
+    settings.curl = random.uniform(0.02, 0.09);
+    settings.turn = random.uniform(-3.0, 3.0);
+    settings.tilt = random.uniform(0.0, 0.03);
+    settings.desk = random.uniform(30, 120);
+    return settings;
+}
+
+int InkIn(const cv::Mat &picture)
+{
+    cv::Mat gray;
+    cv::cvtColor(picture, gray, cv::COLOR_BGR2GRAY);
+    return cv::countNonZero(gray < 170);
+}
+
+cv::Mat WithoutBackground(const cv::Mat &left, const cv::Mat &right)
+{
+    cv::Mat spread;
+    cv::hconcat(left, right, spread);
+    int spine = left.cols;
+    CDewarpImage().RemoveBackground(spread, spine, 0.1f, 20);
+    return spread;
+}
+
+std::vector<cv::Mat> PagesIn(const cv::Mat &photo, bool removeBackground = false)
+{
+    std::vector<cv::Mat> pages;
+    CDewarpImage().DewarpImage(photo, pages, 20, removeBackground, false);
+    return pages;
+}
+
+// Takes more than half of the light to the right of a line from the frame's top to its bottom.
+void CastShadow(cv::Mat &photo, double top, double bottom, double softness)
+{
+    for (int y = 0; y < photo.rows; y++) {
+        const double rim = photo.cols * (top + (bottom - top) * y / photo.rows);
+        for (int x = 0; x < photo.cols; x++) {
+            const double way = std::clamp((x - rim) / softness + 0.5, 0.0, 1.0);
+            photo.at<cv::Vec3b>(y, x) *= 1 - 0.55 * way * way * (3 - 2 * way);
+        }
+    }
+}
+
+// By how many gray levels the paper is darker near the spine than in the middle of a page, at
+// worst. Only a part of the rows is looked at, given as shares.
+double BandIn(const std::vector<cv::Mat> &pages, double from, double to)
+{
+    double band = 0;
+    for (size_t i = 0; i < pages.size(); i++) {
+        cv::Mat gray;
+        cv::extractChannel(
+            pages[i].rowRange(cvRound(from * pages[i].rows), cvRound(to * pages[i].rows)), gray, 1);
+        if (i == 0)
+            cv::flip(gray, gray, 1);
+        cv::blur(gray, gray, {21, 1});
+        cv::sort(gray, gray, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+        const cv::Mat paper = gray.row(gray.rows * 3 / 4);
+        double darkest = 0;
+        cv::minMaxLoc(paper.colRange(0, paper.cols / 4), &darkest);
+        band = std::max(band, cv::mean(paper.colRange(paper.cols * 2 / 5, paper.cols * 3 / 5))[0] -
+                                  darkest);
+    }
+    return band;
+}
+
+cv::Mat PictureOnPaper(cv::Scalar paper, int margin)
+{
+    cv::Mat page(2000, 1400, CV_8UC3, paper), tones(9, 7, CV_8UC3);
+    cv::RNG(3).fill(tones, cv::RNG::UNIFORM, 30, 130);
+    const cv::Rect inside(margin, margin, page.cols - 2 * margin, page.rows - 2 * margin);
+    cv::resize(tones, page(inside), inside.size(), 0, 0, cv::INTER_CUBIC);
+    return page;
+}
+
+} // namespace
+
+TEST(BookTest, LinesOfASpreadComeOutStraight)
+{
+    for (std::uint64_t seed = 1; seed <= 6; ++seed) {
+        const bool withPicture = seed % 2 == 0;
+        const SpreadSettings settings = Lying(seed);
+        const cv::Mat photo =
+            PhotographSpread(Print(seed, withPicture), Print(seed + 50, false), settings);
+        const cv::Mat before = photo.clone();
+        std::vector<cv::Mat> pages;
+        ASSERT_TRUE(CDewarpImage().DewarpImage(photo, pages, 20, false, false)) << seed;
+        EXPECT_EQ(cv::norm(before, photo, cv::NORM_INF), 0) << "the frame belongs to the caller";
+        ASSERT_EQ(pages.size(), 2u) << seed;
+        const double expected = settings.fill * settings.frame.width / 2;
+        for (const cv::Mat &page : pages) {
+            EXPECT_NEAR(page.cols, expected - 20, 0.025 * expected) << seed;
+            EXPECT_LT(BendOfRows(page), withPicture ? 2.0 : 1.0) << seed;
+        }
+    }
+}
+
+TEST(BookTest, ASingleSheetStaysWhole)
+{
+    SpreadSettings settings;
+    settings.fill = 0;
+    cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), settings);
+    cv::Mat sheet;
+    cv::resize(Print(3, false), sheet, {1500, 2143});
+    sheet.copyTo(photo(cv::Rect(850, 150, sheet.cols, sheet.rows)));
+    std::vector<cv::Mat> pages;
+    if (CDewarpImage().DewarpImage(photo, pages, 20, false, false)) {
+        ASSERT_EQ(pages.size(), 1u);
+        EXPECT_NEAR(pages[0].cols, sheet.cols - 40, 30);
+    }
+}
+
+TEST(BookTest, WithoutABookTheCallerKeepsThePhotograph)
+{
+    SpreadSettings settings;
+    settings.fill = 0;
+    const cv::Mat desk = PhotographSpread(Print(1, false), Print(2, false), settings);
+    std::vector<cv::Mat> pages{cv::Mat(3, 3, CV_8U)};
+    EXPECT_FALSE(CDewarpImage().DewarpImage(desk, pages, 20, false, false));
+    EXPECT_TRUE(pages.empty());
+    cv::Mat flat;
+    EXPECT_FALSE(CDewarpImage().DewarpImage(cv::Mat(), flat, 20, false, false));
+}
+
+TEST(BookTest, CleanedSpreadsHaveWhitePaperAndTheirText)
+{
+    const cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), Lying(3));
+    for (const bool binarize : {false, true}) {
+        cv::Mat flat;
+        ASSERT_TRUE(CDewarpImage().DewarpImage(photo, flat, 20, true, binarize));
+        EXPECT_EQ(flat.channels(), binarize ? 1 : 3);
+        const cv::Mat inner = flat(cv::Rect(100, 100, flat.cols - 200, flat.rows - 200));
+        const cv::Mat gray = binarize ? inner : [&] {
+            cv::Mat converted;
+            cv::cvtColor(inner, converted, cv::COLOR_BGR2GRAY);
+            return converted;
+        }();
+        const double total = static_cast<double>(gray.total());
+        EXPECT_GT(cv::countNonZero(gray > 235) / total, 0.80) << binarize;
+        EXPECT_GT(cv::countNonZero(gray < 110) / total, 0.02) << binarize;
+    }
+}
+
+// A page that is one photograph, or lies in a lamp's shadow, is a page all the same.
+TEST(BookTest, BothPagesComeOutOrThePhotographIsKept)
+{
+    const testkit::PhotoBox photos;
+    int both = 0, kept = 0;
+    for (const std::string kind : {"photo", "bleed", "lamp"}) {
+        for (unsigned seed = 1; seed <= 3; ++seed) {
+            const testkit::Spread spread = testkit::MakeSpread(kind, seed, photos);
+            std::vector<cv::Mat> pages;
+            if (!CDewarpImage().DewarpImage(spread.picture, pages, 20, false, false)) {
+                ++kept;
+                continue;
+            }
+            EXPECT_EQ(pages.size(), 2u) << kind << seed;
+            ++both;
+        }
+    }
+    EXPECT_GE(both, 8);
+    EXPECT_EQ(both + kept, 9);
+}
+
+// The clean-up must not take a photograph for desk, nor a shadow's rim for the end of the page.
+TEST(BookTest, NothingPrintedIsLostInTheCleanUp)
+{
+    const testkit::PhotoBox photos;
+    const std::pair<const char *, unsigned> scenes[] = {
+        {"bleed", 502}, {"bleed", 513}, {"bleed", 533}, {"bleed", 4039},
+        {"lamp", 701},  {"lamp", 734},  {"lamp", 741},
+    };
+    int photographs = 0;
+    for (const auto &[kind, seed] : scenes) {
+        const testkit::Spread spread = testkit::MakeSpread(kind, seed, photos);
+        std::vector<cv::Mat> pages;
+        if (!CDewarpImage().DewarpImage(spread.picture, pages, 20, true, false))
+            continue;
+        ASSERT_EQ(pages.size(), 2u) << kind << seed;
+        EXPECT_GT(testkit::Likeness(pages[0], spread.left), 0.4) << kind << seed;
+        EXPECT_GT(testkit::Likeness(pages[1], spread.right), 0.4) << kind << seed;
+        photographs += kind == std::string("bleed");
+    }
+    EXPECT_EQ(photographs, 4);
+}
+
+// The paper is as bright at the spine as in the middle of the page.
+TEST(BookTest, NoGrayBandIsLeftAtTheSpine)
+{
+    const cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), Lying(3));
+    std::vector<cv::Mat> pages;
+    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, pages, 20, true, false));
+    ASSERT_EQ(pages.size(), 2u);
+    const int band = pages[0].cols / 20;
+    const cv::Mat atSpine = pages[0].colRange(pages[0].cols - band, pages[0].cols - 5);
+    EXPECT_GT(cv::mean(atSpine.rowRange(atSpine.rows / 4, atSpine.rows * 3 / 4))[1], 235);
+}
+
+TEST(BookTest, AShadowAlongTheSpineLeavesNoBand)
+{
+    const cv::Mat lit = PhotographSpread(Print(1, false), Print(2, true), Lying(3));
+    const std::tuple<double, double, double> rims[] = {
+        {0.44, 0.47, 20}, {0.52, 0.42, 12}, {0.38, 0.47, 200}}; // top, bottom, softness
+    for (const auto &[top, bottom, softness] : rims) {
+        cv::Mat photo = lit.clone();
+        CastShadow(photo, top, bottom, softness);
+        const std::vector<cv::Mat> pages = PagesIn(photo);
+        ASSERT_EQ(pages.size(), 2u) << top;
+        EXPECT_LT(BandIn(pages, 0.05, 0.3), 20) << top;
+        EXPECT_LT(BandIn(pages, 0.7, 0.95), 20) << top;
+    }
+}
+
+// The paper between the two is brighter than that further out.
+TEST(BookTest, AShadowFurtherOutDoesNotHideTheGutter)
+{
+    cv::Mat photo = PhotographSpread(Print(1, false), Print(2, true), Lying(3));
+    CastShadow(photo, 0.56, 0.56, 250);
+    const std::vector<cv::Mat> pages = PagesIn(photo);
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_NEAR(cv::mean(pages[1](cv::Rect(2, 30, 18, 60)))[1],
+                cv::mean(pages[1](cv::Rect(60, 30, 60, 60)))[1], 12);
+}
+
+// Both take the same share of the light all down the page, and the camera blurs their edges.
+TEST(BookTest, APrintedPanelIsNoShadow)
+{
+    cv::Mat slanted = Print(2, false), sidebar = slanted.clone();
+    const std::vector<cv::Point> corners{{200, 0}, {1400, 0}, {1400, 2000}, {500, 2000}};
+    cv::fillConvexPoly(slanted, corners, cv::Scalar::all(140), cv::LINE_AA);
+    sidebar.colRange(0, 700) = cv::Scalar::all(140);
+    for (const cv::Mat &print : {slanted, sidebar}) {
+        cv::Mat photo = PhotographSpread(Print(1, false), print, Lying(3));
+        cv::GaussianBlur(photo, photo, {}, 2.5);
+        const std::vector<cv::Mat> pages = PagesIn(photo);
+        ASSERT_EQ(pages.size(), 2u);
+        EXPECT_LT(cv::mean(pages[1].colRange(560, 640))[1], 160);
+    }
+}
+
+// It is no paper that the fold could be compared with.
+TEST(BookTest, APictureCloseToTheSpineLeavesNoBand)
+{
+    const std::vector<cv::Mat> pages =
+        PagesIn(PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 40), Lying(3)));
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_GT(cv::mean(pages[1].colRange(1, 5))[1], 225);
+}
+
+TEST(BookTest, APictureInAShadowGetsAWhiteMarginAtTheSpine)
+{
+    cv::Mat photo = PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 90), Lying(3));
+    CastShadow(photo, 0.485, 0.485, 150);
+    const std::vector<cv::Mat> pages = PagesIn(photo, true);
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_GT(cv::mean(pages[1].colRange(2, 20))[1], 245);
+}
+
+TEST(BookTest, TheLitPartOfAShadowedPageIsNotBleached)
+{
+    cv::Mat shadowed = Print(2, true);
+    CastShadow(shadowed, 0.3, 0.3, 400);
+    const cv::Mat lit = WithoutBackground(Print(1, false), Print(2, true));
+    const cv::Rect words(1400 + 130, 1300, 150, 500);
+    EXPECT_GT(InkIn(WithoutBackground(Print(1, false), shadowed)(words)), 0.9 * InkIn(lit(words)));
+}
+
+// The picture's edge is much clearer than the paper's, and only a few pixels away from it.
+TEST(BookTest, ANarrowMarginOnAPaleDeskIsPartOfThePage)
+{
+    const cv::Scalar bluish(215, 205, 200);
+    for (const auto &[seed, paper] : {std::pair(1u, bluish), {2u, kPaper}, {3u, bluish}}) {
+        SpreadSettings settings = Lying(seed);
+        settings.frame = {2592, 1944};
+        settings.desk = 240;
+        settings.fill = 0.7;
+        settings.curl = 0.03;
+        cv::Mat written;
+        cv::multiply(Print(1, false), paper, written, 1 / 240.0);
+        const std::vector<cv::Mat> pages =
+            PagesIn(PhotographSpread(written, PictureOnPaper(paper, 40), settings));
+        ASSERT_EQ(pages.size(), 2u) << seed;
+        const cv::Mat half = pages[1].colRange(pages[1].cols / 2, pages[1].cols);
+        for (const cv::Mat &rim : {half.rowRange(3, 9), half.rowRange(half.rows - 9, half.rows - 3),
+                                   half.colRange(half.cols - 4, half.cols)})
+            EXPECT_GT(cv::mean(rim)[1], 170) << seed;
+    }
+}
+
+// An arm over the lower edge of a page hides where it ends; the other page tells.
+TEST(BookTest, ABookThatIsHeldDownComesOutAsItsPages)
+{
+    SpreadSettings settings = Lying(3);
+    settings.fill = 0.62;
+    cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), settings);
+    const cv::Point hand(photo.cols * 3 / 10, photo.rows * 17 / 20);
+    const cv::Size palm(photo.cols / 6, photo.rows / 8);
+    const cv::Scalar skin(110, 140, 190);
+    cv::ellipse(photo, hand, palm, 0, 0, 360, skin, cv::FILLED);
+    cv::rectangle(photo, {hand.x - palm.width, hand.y}, {hand.x + palm.width, photo.rows}, skin,
+                  cv::FILLED);
+    std::vector<cv::Mat> pages;
+    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, pages, 20, false, false));
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_NEAR(pages[0].cols, pages[1].cols, 0.03 * pages[0].cols);
+}
+
+// One page alone, or both of them cut across their text, would pass for a success.
+TEST(BookTest, ABookThatIsCutOffOrLiesOnItsSideStaysAPhotograph)
+{
+    const cv::Mat photo = PhotographSpread(Print(1, false), Print(2, true), Lying(3));
+    cv::Mat turned;
+    cv::rotate(photo, turned, cv::ROTATE_90_CLOCKWISE);
+    const int columns = photo.cols;
+    for (const cv::Mat &doubtful :
+         {photo.colRange(0, columns * 3 / 4).clone(),
+          photo.colRange(0, columns * 9 / 10).clone(), // a tenth of a page
+          photo.colRange(columns * 3 / 10, columns).clone(), turned}) {
+        std::vector<cv::Mat> pages;
+        EXPECT_FALSE(CDewarpImage().DewarpImage(doubtful, pages, 20, false, false))
+            << doubtful.size();
+    }
+}
+
+// Such a photograph looks like the desk beside a single sheet.
+TEST(BookTest, ADarkPhotographOnADarkDeskIsAPage)
+{
+    SpreadSettings settings = Lying(3);
+    settings.desk = 30;
+    for (const int brightest : {70, 80, 150}) {
+        cv::Mat leaves(100, 70, CV_8UC3), photograph;
+        cv::RNG(7).fill(leaves, cv::RNG::UNIFORM, 0, brightest);
+        cv::resize(leaves, photograph, {1400, 2000}, 0, 0, cv::INTER_CUBIC);
+        std::vector<cv::Mat> pages;
+        CDewarpImage().DewarpImage(PhotographSpread(Print(1, false), photograph, settings), pages,
+                                   20, false, false);
+        EXPECT_NE(pages.size(), 1u) << brightest;
+    }
+}
+
+TEST(BookTest, TheMarginIsTrimmedOffBothSides)
+{
+    const cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), Lying(3));
+    std::vector<int> widths;
+    for (const int margin : {-10, 0, 20}) {
+        cv::Mat flat;
+        ASSERT_TRUE(CDewarpImage().DewarpImage(photo, flat, margin, false, false));
+        widths.push_back(flat.cols);
+    }
+    EXPECT_EQ(widths[0], widths[1] + 20);
+    EXPECT_EQ(widths[2], widths[1] - 40);
+}
+
+// The light is evened out beside the spine, and coloured paper is no shadow: neither may cost
+// print.
+TEST(BookTest, LinesAtTheSpineAndColouredPaperAreKept)
+{
+    cv::Mat framed = Print(1, false), coloured;
+    cv::line(framed, {1320, 100}, {1320, 1900}, cv::Scalar::all(30), 12);
+    cv::multiply(Print(2, false), cv::Scalar(0.8, 0.75, 1), coloured);
+    const cv::Mat photo = PhotographSpread(framed, coloured, Lying(3));
+    std::vector<cv::Mat> pages;
+    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, pages, 20, true, false));
+    ASSERT_EQ(pages.size(), 2u);
+
+    const cv::Rect middle(0, pages[0].rows / 4, pages[0].cols, pages[0].rows / 2);
+    cv::Mat columns;
+    cv::reduce(pages[0](middle).colRange(pages[0].cols * 9 / 10, pages[0].cols), columns, 0,
+               cv::REDUCE_AVG);
+    double darkest = 255;
+    cv::minMaxLoc(columns.reshape(1), &darkest);
+    EXPECT_LT(darkest, 120) << "the frame's line";
+
+    const cv::Scalar margin = cv::mean(pages[1].colRange(pages[1].cols * 96 / 100, pages[1].cols));
+    EXPECT_GT(margin[2] - margin[1], 30) << "the paper's colour, up to the edge";
+}
+
+// Its edge is clearer than that of the paper around it.
+TEST(BookTest, TheMarginAroundAPhotographIsPartOfThePage)
+{
+    constexpr int margin = 45;
+    cv::Mat photograph(2000, 1400, CV_8UC3, cv::Scalar(235, 240, 242));
+    photograph(cv::Rect(margin, margin, 1400 - 2 * margin, 2000 - 2 * margin))
+        .setTo(cv::Scalar(140, 60, 20));
+    for (const double curl : {0.004, 0.04}) {
+        SpreadSettings settings = Lying(3);
+        settings.curl = curl;
+        std::vector<cv::Mat> pages;
+        ASSERT_TRUE(CDewarpImage().DewarpImage(
+            PhotographSpread(Print(1, false), photograph, settings), pages, 20, false, false));
+        ASSERT_EQ(pages.size(), 2u);
+        const cv::Mat &page = pages[1];
+        const cv::Mat outer =
+            page.rowRange(page.rows / 3, page.rows / 2).colRange(page.cols - 8, page.cols);
+        EXPECT_GT(cv::mean(outer)[0], 200) << curl;
+    }
+}
+
+// It ends in a fainter edge than the paper below it begins with, and has no paper around it.
+TEST(BookTest, ABandUpToTheEdgeIsPartOfThePage)
+{
+    constexpr int depth = 130, tab = 45;
+    const cv::Scalar colour(150, 60, 30);
+    cv::Mat banded = Print(1, false);
+    banded.rowRange(0, depth).setTo(colour);
+    banded(cv::Rect(0, 800, tab, 200)).setTo(colour);
+    for (const bool removeBackground : {false, true}) {
+        std::vector<cv::Mat> pages;
+        ASSERT_TRUE(CDewarpImage().DewarpImage(PhotographSpread(banded, banded, Lying(3)), pages, 0,
+                                               removeBackground, false));
+        ASSERT_EQ(pages.size(), 2u);
+        const double scale = pages[0].rows / 2000.0;
+        for (const cv::Mat &page : pages) {
+            const cv::Scalar band =
+                cv::mean(page.rowRange(cvRound(40 * scale), cvRound(90 * scale)));
+            EXPECT_GT(band[0] - band[2], 50) << removeBackground;
+        }
+        const cv::Scalar mark = cv::mean(pages[0]
+                                             .colRange(cvRound(12 * scale), cvRound(30 * scale))
+                                             .rowRange(cvRound(840 * scale), cvRound(960 * scale)));
+        EXPECT_GT(mark[0] - mark[2], 50) << removeBackground;
+    }
+}
+
+// A photograph of mist is as gray and as even as paper in a shadow.
+TEST(BookTest, AGrayPhotographIsNotBleached)
+{
+    cv::Mat tones(7, 5, CV_8U), mist;
+    cv::RNG(4).fill(tones, cv::RNG::UNIFORM, 120, 190);
+    cv::resize(tones, mist, {1400, 2000}, 0, 0, cv::INTER_CUBIC);
+    cv::cvtColor(mist, mist, cv::COLOR_GRAY2BGR);
+    std::vector<cv::Mat> pages;
+    ASSERT_TRUE(CDewarpImage().DewarpImage(PhotographSpread(Print(1, false), mist, Lying(3)), pages,
+                                           20, true, false));
+    ASSERT_EQ(pages.size(), 2u);
+    EXPECT_LT(cv::mean(pages[1])[1], 230);
+}
+
+// Cleaning takes both for paper in a shadow; only what ends sharply inside the margins is print.
+TEST(BookTest, APaleSkyIsPutBackAndAShadowIsNot)
+{
+    const cv::Size size(1400, 2000);
+    const cv::Mat white(size, CV_8UC3, cv::Scalar::all(255)), paper = white * 0.8;
+    const cv::Rect sky(300, 300, 800, 500);
+    cv::Mat picture = paper.clone(), shadow = paper.clone(), shading;
+    picture(sky) = cv::Scalar::all(150);
+    shadow(cv::Rect(0, 900, 800, 1100)) = cv::Scalar::all(120);
+    cv::GaussianBlur(picture, shading, {}, 80);
+
+    cv::Mat cleaned = white.clone();
+    RestoreBleachedPictures(picture, cleaned, WithoutWriting(picture), WithoutWriting(white));
+    EXPECT_NEAR(cv::mean(cleaned(sky))[1], 150 / 0.8, 10);
+    cleaned(sky + cv::Point(-10, -10) + cv::Size(20, 20)) = cv::Scalar::all(255);
+    EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0) << "the paper around the picture";
+    for (const cv::Mat &page : {shadow, shading}) {
+        RestoreBleachedPictures(page, cleaned, WithoutWriting(page), WithoutWriting(white));
+        EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0);
+    }
+}
+
+// Its even ground must not pass for the paper of both pages.
+TEST(BookTest, WritingBesideAGrayPhotographIsNotBleached)
+{
+    cv::Mat print(1400, 1000, CV_8UC3, cv::Scalar(205, 222, 228));
+    for (int y = 80; y < 1340; y += 28)
+        cv::putText(print,
+                    "the paper lies under the light of the camera all day and the words stay",
+                    {60, y}, cv::FONT_HERSHEY_COMPLEX, 0.66, cv::Scalar::all(90), 1, cv::LINE_AA);
+    cv::GaussianBlur(print, print, {}, 0.8);
+    cv::Mat photograph(print.size(), CV_8UC3, cv::Scalar(94, 103, 105)); // of coins
+    for (int y = 250; y < photograph.rows; y += 330)
+        for (int x = 80; x < photograph.cols; x += 260)
+            cv::circle(photograph, {x, y}, 95, cv::Scalar(150, 165, 170), cv::FILLED);
+    const cv::Mat cleaned = WithoutBackground(photograph, print);
+    EXPECT_GT(InkIn(cleaned.colRange(print.cols, cleaned.cols)), InkIn(print) / 2);
+}
+
+TEST(BookTest, AThumbGoesAndTheWordsBesideItStay)
+{
+    const cv::Mat print = Print(1, false);
+    cv::Mat shade(print.size(), CV_8UC3, cv::Scalar::all(255)), held;
+    const cv::Point thumb(30, 1000);
+    cv::ellipse(shade, thumb, {125, 85}, 0, 0, 360, cv::Scalar::all(180), cv::FILLED);
+    cv::GaussianBlur(shade, shade, {}, 10);
+    cv::multiply(print, shade, held, 1 / 255.0);
+    cv::ellipse(held, thumb, {98, 55}, 0, 0, 360, cv::Scalar(60, 85, 125), cv::FILLED);
+    const cv::Mat cleaned = WithoutBackground(held, print);
+    const cv::Rect words(130, 940, 100, 120);
+    EXPECT_GT(InkIn(cleaned(words)), 0.9 * InkIn(WithoutBackground(print, print)(words)));
+    EXPECT_EQ(InkIn(cleaned(cv::Rect(0, 940, 110, 120))), 0);
+}
+
+// On a white desk the first line of writing is clearer than the edge of the paper.
+TEST(BookTest, AnOutlineAlongALineOfWritingIsRefused)
+{
+    using pagecam::BookShape;
+    cv::Mat photo(1500, 2000, CV_8UC3, cv::Scalar::all(225));
+    for (int y = 257; y < 1200; y += 30)
+        for (const int x : {300, 1050})
+            cv::putText(photo, "the paper lies under the light of the camera all day", {x, y},
+                        cv::FONT_HERSHEY_COMPLEX, 0.7, cv::Scalar::all(40), 2, cv::LINE_AA);
+    BookShape shape;
+    shape[BookShape::LeftWidth] = shape[BookShape::RightWidth] = 0.38;
+    shape[BookShape::HalfHeight] = 0.25;
+    EXPECT_TRUE(pagecam::CutsWriting(photo, shape));
+    shape[BookShape::HalfHeight] = 0.27;
+    EXPECT_FALSE(pagecam::CutsWriting(photo, shape));
+}

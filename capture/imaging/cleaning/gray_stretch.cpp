@@ -1,0 +1,146 @@
+#include "capture/imaging/cleaning/image_process.h"
+
+#include "capture/imaging/basics/geometry.h"
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/light/paper_light.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <array>
+
+namespace
+{
+
+constexpr int minLight = 30; // darker estimates would only raise noise
+
+// The brightness of every pixel once its paper is white, by light and by brightness.
+using GainTable = std::array<std::array<uchar, 256>, 256>;
+
+GainTable MakeGains(int full)
+{
+    GainTable gains;
+    for (int light = 0; light < 256; light++)
+        for (int value = 0; value < 256; value++)
+            gains[light][value] =
+                static_cast<uchar>(std::clamp(value * full / std::max(light, minLight), 0, 255));
+    return gains;
+}
+
+// The colours as they would look in one light, and documents' on white paper: theirs is meant to be
+// white, unless it has a strong colour.
+class WhiteBalance
+{
+public:
+    WhiteBalance(const PaperLight &light, bool isDocument)
+    {
+        constexpr int darkestChannel = 190;
+        const cv::Vec3b &paper = light.colour;
+        const bool isPastel = *std::min_element(paper.val, paper.val + 3) >= darkestChannel;
+        m_isEven = std::all_of(light.tints.begin(), light.tints.end(),
+                               [](const cv::Vec3f &tint) { return tint == cv::Vec3f(1, 1, 1); });
+        for (size_t i = 0; i < (m_isEven ? 1 : m_values.size()); i++)
+            for (size_t channel = 0; channel < 3; channel++) {
+                const int at = static_cast<int>(channel);
+                const float gain =
+                    (isDocument && isPastel ? 255.0f / paper[at] : 1) / light.tints[i][at];
+                for (size_t value = 0; value < 256; value++)
+                    m_values[i][channel][value] = static_cast<uchar>(
+                        std::min(static_cast<float>(value) * gain + 0.5f, 255.0f));
+            }
+    }
+
+    cv::Vec3b operator()(const uchar *pixel, uchar light) const
+    {
+        const auto &values = m_values[m_isEven ? 0 : light];
+        return {values[0][pixel[0]], values[1][pixel[1]], values[2][pixel[2]]};
+    }
+
+private:
+    bool m_isEven; // then the first tell it all
+    // By the light on the paper and by the channel.
+    std::array<std::array<std::array<uchar, 256>, 3>, 256> m_values;
+};
+
+// How much of its tint a bright pixel of bare paper keeps: what differs clearly is no noise.
+float TintKept(const cv::Vec3b &pixel)
+{
+    constexpr int noise = 24, clear = 48; // of 255; a sharp limit would speckle soft tints
+    const int brightest = std::max({pixel[0], pixel[1], pixel[2]});
+    const int difference = (brightest - std::min({pixel[0], pixel[1], pixel[2]})) * 255;
+    if (difference <= noise * brightest)
+        return 0;
+    return std::min(1.0f, (static_cast<float>(difference) / brightest - noise) / (clear - noise));
+}
+
+struct Paper
+{
+    WhiteBalance balance;
+    int darkest; // bare paper from there on turns white
+};
+
+// Scales all channels by the same factor, so that hue and saturation stay.
+void StretchColourRow(const uchar *source, const uchar *light, const uchar *isPrint,
+                      uchar *__restrict target, int columns, const GainTable &gains,
+                      const Paper &paper)
+{
+    for (int x = 0; x < columns; x++, source += 3, target += 3) {
+        const cv::Vec3b pixel = paper.balance(source, light[x]);
+        const int brightest = std::max({source[0], source[1], source[2]});
+        const int value = gains[light[x]][brightest];
+        const float kept = value >= paper.darkest && !isPrint[x] ? TintKept(pixel) : 1;
+        if (kept == 0) {
+            target[0] = target[1] = target[2] = static_cast<uchar>(value);
+            continue;
+        }
+        const float factor = brightest ? kept * value / brightest : 0;
+        const float white = (1 - kept) * value + 0.5f;
+#pragma GCC unroll 3 // or the pixel isn't kept in registers
+        for (int i = 0; i < 3; i++)
+            target[i] = static_cast<uchar>(std::min(pixel[i] * factor + white, 255.0f));
+    }
+}
+
+cv::Mat StretchColour(const cv::Mat &source, const PaperLight &light, const GainTable &gains,
+                      const Paper &paper)
+{
+    cv::Mat target(source.size(), source.type());
+    for (int y = 0; y < source.rows; y++)
+        StretchColourRow(source.ptr(y), light.brightness.ptr(y), light.isPrint.ptr(y),
+                         target.ptr(y), source.cols, gains, paper);
+    return target;
+}
+
+cv::Mat StretchGray(const cv::Mat &source, const PaperLight &light, const GainTable &gains)
+{
+    cv::Mat target(source.size(), source.type());
+    for (int y = 0; y < source.rows; y++)
+        for (int x = 0; x < source.cols; x++)
+            target.at<uchar>(y, x) =
+                gains[light.brightness.at<uchar>(y, x)][source.at<uchar>(y, x)];
+    return target;
+}
+
+} // namespace
+
+bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gridWidth,
+                                  int whiteLevel, int minPaperMean, EPageType pageType)
+{
+    if (&source != &destination)
+        destination = source;
+    if (IsEmptyPicture(source) || (source.type() != CV_8UC1 && source.type() != CV_8UC3))
+        return false;
+    const PaperLight light = MeasurePaperLight(source, gridWidth, minPaperMean, pageType);
+    if (light.brightness.empty())
+        return false;
+    constexpr int noise = 20;
+    const bool isDocument = pageType == ePageDocument && !light.hasWhitePrint;
+    const GainTable gains = MakeGains(light.isPaper ? whiteLevel + 10 : light.lit);
+    if (source.channels() == 1)
+        destination = StretchGray(source, light, gains);
+    else
+        destination = StretchColour(source, light, gains,
+                                    {WhiteBalance(light, isDocument),
+                                     isDocument && light.isPaper ? whiteLevel - noise : 256});
+    return true;
+}

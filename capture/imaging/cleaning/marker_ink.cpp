@@ -1,0 +1,176 @@
+#include "capture/imaging/cleaning/marker_ink.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/steps.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+
+namespace
+{
+
+constexpr int kStep = 4; // every so many pixels are looked at
+
+struct Samples
+{
+    cv::Mat gray, brightest, ink, paper;
+    Samples operator()(const cv::Rect &box) const
+    {
+        return {gray(box), brightest(box), ink(box), paper(box)};
+    }
+};
+
+// Highlighters take one or two colours from the light, and leave the brightest channel as it is on
+// paper.
+Samples TakeSamples(const cv::Mat &gray, const cv::Mat &picture)
+{
+    constexpr double colourful = 0.85;
+    constexpr int darkestPaper = 160;
+    cv::Mat small, smallGray, pale;
+    cv::resize(picture, small, picture.size() / kStep, 0, 0, cv::INTER_NEAREST);
+    cv::resize(gray, smallGray, small.size(), 0, 0, cv::INTER_NEAREST);
+    const cv::Mat brightest = BrightestChannel(small);
+    brightest.convertTo(pale, CV_8U, colourful);
+    const cv::Mat isBright = brightest > darkestPaper, isColourful = DarkestChannel(small) < pale;
+    return {smallGray, brightest, isBright & isColourful, isBright & ~isColourful};
+}
+
+double Share(const cv::Mat &part, const cv::Mat &area)
+{
+    return cv::countNonZero(part & area) / std::max<double>(cv::countNonZero(area), 1);
+}
+
+// Longer than a letter, and even at its thickest place much longer than thick.
+bool IsStroke(const cv::Mat &area, cv::Size page)
+{
+    constexpr double shortest = 0.04; // of the page
+    constexpr int longer = 3;
+    const int length = std::max(area.cols, area.rows), side = length / longer;
+    cv::Mat thick;
+    cv::erode(area, thick, cv::Mat::ones(side, side, CV_8U), {-1, -1}, 1, cv::BORDER_CONSTANT, 0);
+    return length >= shortest * std::max(page.width, page.height) && cv::countNonZero(thick) == 0;
+}
+
+// In coloured bands. What lies between strokes that cross is wider.
+bool HasWhiteLetters(const cv::Mat &area, const cv::Mat &paper)
+{
+    constexpr double written = 0.01;
+    cv::Mat inner, patches;
+    cv::erode(area, inner, cv::Mat::ones(3, 3, CV_8U));
+    inner &= paper;
+    cv::morphologyEx(inner, patches, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
+    cv::dilate(patches, patches, cv::Mat::ones(5, 5, CV_8U));
+    return Share(inner & ~patches, area) > written;
+}
+
+// More than the labels of a chart, and thinner than its dark parts.
+bool HasDarkLetters(const cv::Mat &area, const Samples &samples)
+{
+    constexpr double written = 0.04, darker = 0.75;
+    cv::Mat ground;
+    cv::morphologyEx(samples.brightest, ground, cv::MORPH_CLOSE, cv::Mat::ones(5, 5, CV_8U));
+    return Share(samples.brightest < darker * ground, area) > written;
+}
+
+// Hardly any print is as pale as highlighters are.
+bool IsPale(const cv::Mat &ink, const cv::Mat &paper, const Samples &samples)
+{
+    constexpr double asPaper = 0.88, leastGray = 0.55;
+    return cv::mean(samples.brightest, ink)[0] >= asPaper * cv::mean(samples.brightest, paper)[0] &&
+           cv::mean(samples.gray, ink)[0] >= leastGray * cv::mean(samples.gray, paper)[0];
+}
+
+// How bright the paper around a marked area is; 0 when it isn't marked. Large letters and drawings
+// in bright colours have no writing on them and are no pale strokes, and pictures have no paper
+// around.
+double PaperAround(const cv::Mat &area, const Samples &samples, cv::Size page)
+{
+    constexpr double onPaper = 0.5, coloured = 0.5;
+    cv::Mat around;
+    cv::dilate(area, around, cv::Mat::ones(7, 7, CV_8U));
+    around &= ~area;
+    const cv::Mat paper = samples.paper & around, ink = samples.ink & area;
+    const bool isMarker = Share(samples.ink, area) > coloured && Share(paper, around) > onPaper &&
+                          (HasDarkLetters(area, samples) ||
+                           (IsStroke(area & ~samples.paper, page) && IsPale(ink, paper, samples) &&
+                            !HasWhiteLetters(area, samples.paper)));
+    return isMarker ? cv::mean(samples.gray, paper)[0] : 0;
+}
+
+// How bright the paper is that somebody marked; 0 elsewhere.
+cv::Mat FindMarkers(const Samples &samples)
+{
+    constexpr int thinnest = 5; // samples; stamps and pens draw thinner lines
+    cv::Mat covered, marked = cv::Mat::zeros(samples.ink.size(), CV_8U);
+    if (cv::countNonZero(samples.ink) < thinnest * thinnest)
+        return marked;
+    cv::morphologyEx(~samples.paper, covered, cv::MORPH_OPEN,
+                     cv::Mat::ones(thinnest, thinnest, CV_8U));
+    for (const std::vector<cv::Point> &outline : OuterContours(covered)) {
+        const cv::Rect around = cv::boundingRect(outline) + cv::Size(6, 6) - cv::Point(3, 3);
+        const cv::Rect box = around & cv::Rect({}, covered.size());
+        cv::Mat area = cv::Mat::zeros(box.size(), CV_8U);
+        cv::drawContours(area, std::vector<std::vector<cv::Point>>{outline}, 0, 255, cv::FILLED,
+                         cv::LINE_8, cv::noArray(), 0, -box.tl());
+        marked(box).setTo(PaperAround(area, samples(box), covered.size()), area);
+    }
+    return marked;
+}
+
+// How bright those samples are on average near every other; 0 where few or none are.
+cv::Mat MeanNear(const cv::Mat &gray, const cv::Mat &chosen, int around)
+{
+    constexpr int fewest = 16; // of 255
+    cv::Mat sum, weight, mean;
+    cv::bitwise_and(gray, chosen, sum);
+    cv::blur(sum, sum, {around, around});
+    cv::blur(chosen, weight, {around, around});
+    cv::divide(sum, weight, mean, 255);
+    mean.setTo(0, weight < fewest);
+    return mean;
+}
+
+// How bright the paper is, or would be, near every sample.
+cv::Mat PaperOf(const Samples &samples, const cv::Mat &marked)
+{
+    constexpr int around = 61;
+    cv::Mat paper = MeanNear(samples.gray, samples.paper, around);
+    marked.copyTo(paper, (paper == 0) | (marked == 0));
+    return paper;
+}
+
+// How bright the marked ground is near every sample, of 255 on the paper around it. What isn't
+// marked is 255.
+cv::Mat GroundOf(const Samples &samples, const cv::Mat &paper)
+{
+    constexpr int thick = 15;
+    cv::Mat ground;
+    cv::divide(MeanNear(samples.gray, samples.ink, thick), paper, ground, 255);
+    ground.setTo(255, ground == 0);
+    return ground;
+}
+
+} // namespace
+
+cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture)
+{
+    if (picture.channels() != 3 || std::min(picture.cols, picture.rows) < kStep)
+        return gray;
+    const Samples samples = TakeSamples(gray, picture);
+    cv::Mat marked = FindMarkers(samples), ground;
+    cv::dilate(marked, marked, cv::Mat::ones(5, 5, CV_8U)); // its soft edge
+    const cv::Rect box = cv::boundingRect(marked);
+    if (box.empty())
+        return gray;
+    cv::Mat result = gray.clone(), marks = result(cv::Rect(box.tl() * kStep, box.size() * kStep));
+    cv::Mat paper = PaperOf(samples, marked);
+    cv::resize(GroundOf(samples, paper)(box), ground, marks.size(), 0, 0, cv::INTER_NEAREST);
+    cv::resize(paper(box), paper, marks.size(), 0, 0, cv::INTER_NEAREST);
+    ShowStep("marked ground", ground);
+    cv::Mat lifted;
+    cv::divide(marks, ground, lifted, 255);
+    cv::min(lifted, paper, lifted); // or the paper beside the mark would glow
+    cv::max(marks, lifted, marks);
+    return result;
+}

@@ -1,0 +1,109 @@
+#include "capture/imaging/codes/recognize_barcode.h"
+
+#include "capture/imaging/basics/geometry.h"
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/codes/code_merging.h"
+#include "capture/imaging/codes/linear_codes.h"
+#include "capture/imaging/codes/zbar_scan.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+
+namespace
+{
+
+// Black where a pixel is darker than those around it, which holds for pale codes and under shadows,
+// or far darker than the paper, which fills large modules. The paper is seen on a tenth of the
+// picture, where a median over modules and writing is cheap.
+cv::Mat WithoutShadows(const cv::Mat &gray, int blockSize)
+{
+    constexpr int around = 31, offset = 10;
+    constexpr double darkestPaper = 0.35;
+    const int window = (4 * blockSize + 1) / 20 * 2 + 1;
+    cv::Mat bright;
+    cv::adaptiveThreshold(gray, bright, 255, cv::ADAPTIVE_THRESH_MEAN_C, cv::THRESH_BINARY, around,
+                          offset);
+    return bright &
+           (gray > darkestPaper *
+                       EstimateBackground(gray, {0.1, BackgroundSettings::Median, window, 0, 0}));
+}
+
+// Those not found yet, from the picture enlarged by that scale.
+void AddQrCodes(const cv::Mat &gray, double scale, int blockSize, int openingSize,
+                std::vector<ScannedCode> &found)
+{
+    cv::Mat large;
+    cv::resize(gray, large, {}, scale, scale, cv::INTER_CUBIC);
+    cv::Mat binary = WithoutShadows(large, blockSize);
+    const int opening = cvRound(openingSize * scale);
+    if (opening > 0)
+        cv::morphologyEx(binary, binary, cv::MORPH_OPEN, cv::Mat::ones(opening, opening, CV_8U));
+    std::vector<ScannedCode> codes;
+    ScanWithZBar(binary, CodeKinds::QrOnly, codes);
+    for (ScannedCode &code : codes) {
+        for (cv::Point &corner : code.outline)
+            corner /= scale;
+        if (std::none_of(found.begin(), found.end(),
+                         [&code](const ScannedCode &known) { return known.text == code.text; }))
+            found.push_back(std::move(code));
+    }
+}
+
+} // namespace
+
+bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &image,
+                                  bool alreadyBinarized)
+{
+    codes.clear();
+    if (IsEmptyPicture(image))
+        return false;
+    // Each reader sees codes that the others miss.
+    const bool wasRead = ZXingBarcode(image, codes);
+    const cv::Mat gray = alreadyBinarized ? ToGrayBlueHeavy(image) : ToGray(image);
+    AddUnseen(codes, ReadLinearCodes(gray, OutsideReader()));
+    // Black and white brings out small and pale QR codes, and what lies under a shadow.
+    std::vector<ScannedCode> found;
+    if (!ScanWithZBar(alreadyBinarized ? gray : WithoutShadows(gray, m_blockSize),
+                      CodeKinds::QrOnly, found))
+        return wasRead;
+    AddUnseen(codes, found);
+    return true;
+}
+
+int CRecognizeBarcode::ExeRecognizeBarcode(std::vector<std::string> &codes, cv::Mat &image)
+{
+    if (IsEmptyPicture(image))
+        return 0;
+    std::vector<ScannedCode> found;
+    if (!ScanWithZBar(ToGrayBlueHeavy(image), CodeKinds::All, found))
+        return 1;
+    Append(codes, found);
+    return 0;
+}
+
+bool CRecognizeBarcode::RecognizeQRCode(std::vector<std::string> &codes, cv::Mat &image,
+                                        std::vector<cv::RotatedRect> &outlines, int openingSize)
+{
+    if (IsEmptyPicture(image))
+        return false;
+    codes.clear();
+    outlines.clear();
+    image = ToGray(image);
+    std::vector<ScannedCode> found;
+    for (const double scale : {1.0, 2.0}) // modules of two pixels don't survive black and white
+        AddQrCodes(image, scale, m_blockSize, openingSize, found);
+    if (found.empty()) // pale codes are no darker than a shadow
+        ScanWithZBar(image, CodeKinds::QrOnly, found);
+    Append(codes, found);
+    for (const ScannedCode &code : found)
+        outlines.push_back(MinAreaRect(code.outline));
+    return true;
+}
+
+bool CRecognizeBarcode::RecognizeQRCode(std::vector<std::string> &codes, cv::Mat &image,
+                                        int openingSize)
+{
+    std::vector<cv::RotatedRect> outlines;
+    return RecognizeQRCode(codes, image, outlines, openingSize);
+}

@@ -1,0 +1,121 @@
+#include "capture/imaging/light/cast_shadows.h"
+
+#include "capture/imaging/basics/steps.h"
+#include "capture/imaging/light/shadow_grid.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <cmath>
+#include <optional>
+
+namespace
+{
+
+constexpr int fine = 100;        // columns
+constexpr float faintest = 0.3f; // the logarithm: print has many fainter steps
+
+// How deep the most credible shadow is, from a quick look at each depth; 0 when there is none.
+float FindDepth(const PageCells &page)
+{
+    constexpr int coarse = 50;
+    constexpr float deepest = 1, next = 1.4f, leastScore = 15;
+    const ShadowGrid grid(page, coarse);
+    float best = leastScore, found = 0;
+    for (float depth = faintest; depth < deepest; depth *= next) {
+        const cv::Mat region = grid.BestRegion(depth);
+        const float score = grid.CreditOf(region, depth).score;
+        if (score > best) {
+            best = score;
+            found = grid.DepthAlong(region, depth);
+        }
+    }
+    return found;
+}
+
+std::optional<CastShadow> FindShadow(const PageCells &page)
+{
+    constexpr float leastScore = 60, clearlyOther = 0.05f;
+    constexpr double smallest = 0.03; // of the page: less is a dark thing in a picture
+    float depth = FindDepth(page);
+    if (depth == 0)
+        return std::nullopt;
+    const ShadowGrid grid(page, fine);
+    cv::Mat region = grid.BestRegion(depth);
+    const float measured = grid.DepthAlong(region, depth);
+    if (std::abs(measured - depth) > clearlyOther * depth) {
+        depth = measured;
+        region = grid.BestRegion(depth);
+    }
+    grid.DropParts(region, depth);
+    ShowStep("cast shadow", region);
+    depth = grid.DepthAlong(region, depth);
+    if (!grid.CreditOf(region, depth).IsSound(leastScore) || depth < faintest ||
+        cv::countNonZero(region) < smallest * static_cast<double>(region.total()))
+        return std::nullopt;
+    return CastShadow{region, std::exp(-depth)};
+}
+
+cv::Mat CellsIn(const CastShadow &shadow, cv::Size cells)
+{
+    cv::Mat isDark;
+    cv::resize(shadow.inShadow, isDark, cells, 0, 0, cv::INTER_LINEAR);
+    return isDark > 127;
+}
+
+} // namespace
+
+bool LiesOnLitPaper(const CastShadow &shadow, const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr double overexposed = 1.15 * 255, most = 0.2; // of the sheet
+    const cv::Mat isTooBright = page.brightness > overexposed * shadow.light;
+    return cv::countNonZero(CellsIn(shadow, sheet.size()) & sheet & isTooBright) >
+           most * cv::countNonZero(sheet);
+}
+
+PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow)
+{
+    cv::Mat lit;
+    page.brightness.convertTo(lit, CV_8U, 1 / shadow.light);
+    PageCells result = page;
+    result.brightness = page.brightness.clone(); // the caller keeps its own
+    lit.copyTo(result.brightness, CellsIn(shadow, lit.size()));
+    return result;
+}
+
+void CastShadowOn(const CastShadow &shadow, cv::Mat &cells)
+{
+    cv::Mat dark;
+    cells.convertTo(dark, CV_8U, shadow.light);
+    dark.copyTo(cells, CellsIn(shadow, cells.size()));
+}
+
+std::vector<CastShadow> FindCastShadows(const PageCells &page)
+{
+    constexpr size_t most = 3;
+    std::vector<CastShadow> shadows;
+    PageCells left = page;
+    while (shadows.size() < most) {
+        const std::optional<CastShadow> shadow = FindShadow(left);
+        if (!shadow)
+            break;
+        left = WithoutShadow(left, *shadow);
+        shadows.push_back(*shadow);
+    }
+    return shadows;
+}
+
+bool IsCredible(const StraightShadow &shadow, const PageCells &page)
+{
+    constexpr float deep = 0.775f, leastScore = 30; // print seldom looks like a deep one
+    if (shadow.light < deep)
+        return true;
+    const ShadowGrid grid(page, fine);
+    const cv::Size cells = page.brightness.size();
+    cv::Mat region(grid.Size(), CV_8U);
+    for (int y = 0; y < region.rows; y++)
+        for (int x = 0; x < region.cols; x++) {
+            const cv::Point cell(x * cells.width / region.cols, y * cells.height / region.rows);
+            region.at<uchar>(y, x) = shadow.DistanceTo(cell) < 0 ? 255 : 0;
+        }
+    return grid.CreditOf(region, -std::log(shadow.light)).score >= leastScore;
+}

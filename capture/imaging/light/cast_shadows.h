@@ -1,0 +1,30 @@
+#pragma once
+
+#include "capture/imaging/light/straight_shadows.h"
+
+#include <vector>
+
+// A shadow of any outline, as an arm or a hand throws it over whatever is printed there.
+struct CastShadow
+{
+    cv::Mat inShadow; // 255 in the cells that lie in it; coarser than the page's
+    float light;      // the share that is left in it
+};
+
+// For pages on which little paper or none tells the light, such as covers and photographs.
+std::vector<CastShadow> FindCastShadows(const PageCells &page);
+
+// Without paper, a faint edge in a picture may pass for a straight shadow.
+bool IsCredible(const StraightShadow &shadow, const PageCells &page);
+
+// Whether the paper would be brighter than white without it. Then its rim is something in a
+// picture.
+bool LiesOnLitPaper(const CastShadow &shadow, const PageCells &page, const cv::Mat &sheet);
+
+// The page as if the shadow did not lie on it.
+PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow);
+
+// Darkens the light on a page by a shadow: cell by cell, and pixel by pixel, whose rim is as soft
+// as the picture's brightness tells and lies exactly there.
+void CastShadowOn(const CastShadow &shadow, cv::Mat &cells);
+void CastShadowOn(const cv::Mat &value, const CastShadow &shadow, cv::Mat &light);

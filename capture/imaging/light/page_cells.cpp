@@ -1,0 +1,152 @@
+#include "capture/imaging/light/page_cells.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/steps.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+namespace
+{
+
+struct Cell
+{
+    uchar brightness; // of the pixel that most others are darker than
+    cv::Vec3b paper;  // the mean colour of that and the brighter ones
+    bool isWritten;
+};
+
+Cell MeasureCell(const cv::Mat &value, const cv::Mat &picture, const cv::Rect &cell)
+{
+    constexpr int across = 4, samples = across * across; // tell as much as all pixels
+    constexpr double ink = 0.75;                         // of the paper's brightness
+    using Sample = std::pair<uchar, cv::Point>;
+    const auto isDarker = [](const Sample &a, const Sample &b) { return a.first < b.first; };
+    std::array<Sample, samples> pixels;
+    for (int i = 0; i < samples; i++) {
+        const cv::Point point(cell.x + (i % across * 2 + 1) * cell.width / (across * 2),
+                              cell.y + (i / across * 2 + 1) * cell.height / (across * 2));
+        pixels[static_cast<size_t>(i)] = {value.at<uchar>(point), point};
+    }
+    const auto paper = pixels.begin() + samples * 4 / 5;
+    std::nth_element(pixels.begin(), paper, pixels.end(), isDarker);
+    const auto darkest = std::min_element(pixels.begin(), paper, isDarker);
+    cv::Vec3i sum;
+    for (auto pixel = paper; pixel != pixels.end(); pixel++)
+        sum += picture.channels() == 1 ? cv::Vec3b::all(pixel->first)
+                                       : picture.at<cv::Vec3b>(pixel->second);
+    return {paper->first, sum / static_cast<int>(pixels.end() - paper),
+            darkest->first < ink * paper->first};
+}
+
+cv::Mat FullyLit(const cv::Mat &colours, const cv::Mat &brightness)
+{
+    cv::Mat light, lit;
+    cv::merge(std::vector<cv::Mat>(3, cv::max(brightness, 1)), light);
+    cv::divide(colours, light, lit, 255);
+    return lit;
+}
+
+// The commonest tint, of bright cells rather than of dark ones.
+cv::Vec3b CommonTint(const cv::Mat &tint, const cv::Mat &brightness)
+{
+    constexpr int step = 16, levels = 256 / step;
+    std::vector<int> counts(levels * levels * levels);
+    cv::Vec3b common;
+    int most = 0;
+    for (int y = 0; y < tint.rows; y++)
+        for (int x = 0; x < tint.cols; x++) {
+            const cv::Vec3b colour = tint.at<cv::Vec3b>(y, x);
+            const int blue = colour[0] / step, green = colour[1] / step, red = colour[2] / step;
+            int &count = counts[static_cast<size_t>((blue * levels + green) * levels + red)];
+            count += brightness.at<uchar>(y, x);
+            if (count <= most)
+                continue;
+            most = count;
+            common = cv::Vec3i(blue, green, red) * step + cv::Vec3i::all(step / 2);
+        }
+    return common;
+}
+
+// Of the parts that hang together, those that have some of the seeds.
+cv::Mat KeepPartsWith(const cv::Mat &seeds, const cv::Mat &mask)
+{
+    constexpr double fewest = 0.1; // of the part
+    cv::Mat labels;
+    std::vector<int> sizes(static_cast<size_t>(cv::connectedComponents(mask, labels, 4)));
+    std::vector<int> seeded = sizes;
+    for (int i = 0; i < labels.size().area(); i++) {
+        sizes[static_cast<size_t>(labels.ptr<int>()[i])]++;
+        seeded[static_cast<size_t>(labels.ptr<int>()[i])] += seeds.data[i] != 0;
+    }
+    cv::Mat kept = mask.clone();
+    for (int i = 0; i < labels.size().area(); i++) {
+        const auto part = static_cast<size_t>(labels.ptr<int>()[i]);
+        if (seeded[part] < fewest * sizes[part])
+            kept.data[i] = 0;
+    }
+    return kept;
+}
+
+// Shadows have the colour of the room: the more, the darker they are. Print begins with a step.
+cv::Mat FindPaperColour(const cv::Mat &tint, const cv::Mat &brightness, const cv::Vec3b &paper)
+{
+    constexpr double alike = 26, inDark = 60, inLight = 0.9, step = 10; // of 255, and of the light
+    cv::Mat difference, most, steps;
+    cv::absdiff(tint, cv::Scalar(paper), difference);
+    difference = BrightestChannel(difference);
+    const cv::Mat isLike = difference <= alike;
+    const double mean = cv::mean(brightness, isLike)[0],
+                 lit = std::max(1.0, cv::mean(brightness, isLike & (brightness >= mean))[0]);
+    brightness.convertTo(most, CV_8U, -inDark / lit, alike + inDark * inLight);
+    cv::medianBlur(difference, steps, 5);
+    cv::morphologyEx(steps, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
+    const cv::Mat inShadow = (difference <= most) & (steps <= step);
+    return isLike | KeepPartsWith(isLike, isLike | inShadow);
+}
+
+// Lines are long and thin; rows of letters are thicker.
+cv::Mat WithoutRules(const cv::Mat &isWritten)
+{
+    constexpr int longLine = 12, thick = 3; // cells
+    cv::Mat rules = cv::Mat::zeros(isWritten.size(), CV_8U), lines, rows;
+    for (const auto &[along, across] : {std::pair(cv::Size(longLine, 1), cv::Size(1, thick)),
+                                        std::pair(cv::Size(1, longLine), cv::Size(thick, 1))}) {
+        cv::morphologyEx(isWritten, lines, cv::MORPH_OPEN, cv::Mat::ones(along, CV_8U));
+        cv::morphologyEx(isWritten, rows, cv::MORPH_OPEN, cv::Mat::ones(across, CV_8U));
+        rules |= lines & ~rows;
+    }
+    return isWritten & ~rules;
+}
+
+} // namespace
+
+PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns)
+{
+    constexpr int thickWriting = 5; // cells
+    const int rows = std::max(1, cvRound(static_cast<double>(value.rows) * columns / value.cols));
+    PageCells page;
+    page.isWritten.create(rows, columns, CV_8U);
+    cv::Mat colours(rows, columns, CV_8UC3), brightness(rows, columns, CV_8U);
+    for (int y = 0; y < rows; y++)
+        for (int x = 0; x < columns; x++) {
+            const cv::Point from(x * value.cols / columns, y * value.rows / rows);
+            const cv::Point to((x + 1) * value.cols / columns, (y + 1) * value.rows / rows);
+            const Cell cell = MeasureCell(value, picture, {from, to});
+            brightness.at<uchar>(y, x) = cell.brightness;
+            colours.at<cv::Vec3b>(y, x) = cell.paper;
+            page.isWritten.at<uchar>(y, x) = cell.isWritten ? 255 : 0;
+        }
+    page.isLettered = WithoutRules(page.isWritten);
+    page.tint = FullyLit(colours, BrightestChannel(colours));
+    cv::morphologyEx(brightness, page.brightness, cv::MORPH_CLOSE,
+                     cv::Mat::ones(thickWriting, thickWriting, CV_8U));
+    page.isPaperColour =
+        FindPaperColour(page.tint, page.brightness, CommonTint(page.tint, brightness));
+    ShowStep("brightness between the writing", page.brightness);
+    ShowStep("the paper's colour", page.isPaperColour);
+    return page;
+}

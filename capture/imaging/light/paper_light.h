@@ -1,0 +1,26 @@
+#pragma once
+
+#include "capture/imaging/basics/page_type.h"
+
+#include <opencv2/core.hpp>
+
+#include <array>
+
+// How bright paper is, or would be, at every pixel of a page: lamps fall off towards the corners
+// and hands throw shadows.
+struct PaperLight
+{
+    cv::Mat brightness; // CV_8U
+    cv::Mat isPrint;    // CV_8U: pictures and tinted areas, not what is written on bare paper
+    cv::Vec3b colour;   // of the paper, as if fully lit
+    // Shares of that by the brightness: shadows have the colour of the room, not of the lamp.
+    std::array<cv::Vec3f, 256> tints;
+    bool isPaper = true;        // and becomes white
+    int lit = 255;              // else: what full light is
+    bool hasWhitePrint = false; // which would vanish on white paper
+};
+
+// Measured on a grid that many cells wide. When the picture shows no paper, or when that is darker
+// than the minimum on average, only sharp straight shadows are known; empty when there are none.
+PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMean,
+                             EPageType pageType);

@@ -1,0 +1,213 @@
+#include "capture/imaging/light/shaded_grounds.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/steps.h"
+#include "capture/imaging/light/light_under_print.h"
+#include "capture/imaging/light/shadow_rims.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <vector>
+
+namespace
+{
+
+constexpr int step = 5; // every so many pixels are looked at
+
+struct Samples
+{
+    cv::Mat ground;                  // the brightness between the writing
+    cv::Mat isInk, isMarked, isEven; // marks may be as faint as the grain of a desk
+};
+
+Samples TakeSamples(const cv::Mat &gray)
+{
+    constexpr double leastStep = 0.08, ink = 0.8, mark = 0.9, noise = 6;
+    const cv::Mat near = cv::Mat::ones(3, 3, CV_8U);
+    cv::Mat small, ground, change;
+    cv::resize(gray, small, gray.size() / step, 0, 0, cv::INTER_NEAREST_EXACT);
+    cv::morphologyEx(small, ground, cv::MORPH_CLOSE, near);
+    cv::morphologyEx(ground, change, cv::MORPH_GRADIENT, near);
+    return {ground, small < ink * ground - noise, small < mark * ground - noise,
+            change <= leastStep * ground + noise};
+}
+
+// Samples that hang together without a step in their ground.
+struct Area
+{
+    cv::Rect box;
+    cv::Mat mask; // of the box
+    int samples;
+    double brightness;
+
+    int Count(const cv::Mat &chosen) const { return cv::countNonZero(chosen(box) & mask); }
+};
+
+std::vector<Area> FindAreas(const Samples &samples)
+{
+    constexpr int fewest = 100;
+    cv::Mat labels;
+    cv::connectedComponents(samples.isEven, labels); // with their statistics it is far slower
+    std::vector<std::vector<cv::Point>> outlines;
+    std::vector<cv::Vec4i> nesting;
+    cv::findContours(samples.isEven, outlines, nesting, cv::RETR_CCOMP, cv::CHAIN_APPROX_SIMPLE);
+    std::vector<Area> areas;
+    for (size_t i = 0; i < outlines.size(); i++) {
+        const bool isHole = nesting[i][3] >= 0;
+        const cv::Rect box = cv::boundingRect(outlines[i]);
+        if (isHole || box.area() < fewest)
+            continue;
+        const cv::Mat mask = labels(box) == labels.at<int>(outlines[i].front());
+        const int count = cv::countNonZero(mask);
+        if (count >= fewest)
+            areas.push_back({box, mask, count, cv::mean(samples.ground(box), mask)[0]});
+    }
+    return areas;
+}
+
+// With dark letters. Grain has few marks that are as dark, and mostly faint ones.
+bool IsWrittenOn(const Area &area, const Samples &samples)
+{
+    constexpr int fewest = 4, marksByInk = 6;
+    constexpr double least = 0.001, most = 0.35;
+    const int ink = area.Count(samples.isInk);
+    return ink >= fewest && ink >= least * area.samples && ink <= most * area.samples &&
+           area.Count(samples.isMarked) <= marksByInk * ink;
+}
+
+// White letters leave bright gaps in an area, and photographs leave many.
+bool IsPlain(const Area &area, const Samples &samples)
+{
+    constexpr int letters = 21; // samples
+    constexpr double brighter = 1.15;
+    constexpr double byInk = 2, uneven = 0.02; // thick writing leaves gaps too
+    const int ink = area.Count(samples.isInk);
+    const cv::Mat near = cv::Mat::ones(letters, letters, CV_8U), ground = samples.ground(area.box);
+    cv::Mat gaps, own, isSmooth;
+    cv::copyMakeBorder(area.mask, gaps, letters, letters, letters, letters, cv::BORDER_CONSTANT);
+    cv::morphologyEx(gaps, gaps, cv::MORPH_BLACKHAT, near);
+    gaps = gaps({{letters, letters}, area.box.size()});
+    cv::dilate(ground & area.mask, own, near);
+    cv::dilate(samples.isEven(area.box), isSmooth, cv::Mat::ones(3, 3, CV_8U)); // single edges too
+    return 2 * cv::countNonZero(gaps & (ground > brighter * own)) < ink &&
+           cv::countNonZero(gaps & ~isSmooth) < byInk * ink + uneven * area.samples;
+}
+
+// The paper, and all else that is written on. Nothing on covers and photographs, which have little.
+std::vector<Area> FindGrounds(const Samples &samples)
+{
+    constexpr double asPaper = 0.88, darkest = 0.15; // of the brightest paper
+    constexpr double smallestPaper = 0.01;           // of the page: white letters are none
+    constexpr double leastShare = 0.4;
+    std::vector<Area> areas = FindAreas(samples);
+    const auto isLarge = [&samples](const Area &area) {
+        return area.samples >= smallestPaper * static_cast<double>(samples.ground.total());
+    };
+    double paper = 0;
+    for (const Area &area : areas)
+        if (isLarge(area))
+            paper = std::max(paper, area.brightness);
+    const auto isPrint = [&](const Area &area) {
+        if (isLarge(area) && area.brightness >= asPaper * paper)
+            return false;
+        return area.brightness < darkest * paper || !IsWrittenOn(area, samples) ||
+               !IsPlain(area, samples);
+    };
+    areas.erase(std::remove_if(areas.begin(), areas.end(), isPrint), areas.end());
+    int all = 0;
+    for (const Area &area : areas)
+        all += area.samples;
+    if (all < leastShare * static_cast<double>(samples.ground.total()))
+        areas.clear();
+    return areas;
+}
+
+// Letters there have too little contrast beside those in the light.
+bool LiesInSoftShadow(const std::vector<Area> &grounds, const Samples &samples)
+{
+    constexpr double dim = 0.75, part = 0.03; // of its usual light; of the paper
+    return std::any_of(grounds.begin(), grounds.end(), [&samples](const Area &area) {
+        const int shaded =
+            cv::countNonZero((samples.ground(area.box) < dim * area.brightness) & area.mask);
+        return shaded > part * static_cast<double>(samples.ground.total());
+    });
+}
+
+// Of a table, or a marked line of text. The bar of a chart has one label.
+bool IsRow(const Area &area, const Samples &samples)
+{
+    constexpr int wider = 4, written = 3; // than high, and than its writing
+    return area.box.width >= wider * area.box.height &&
+           area.box.width <= written * cv::boundingRect(samples.isInk(area.box) & area.mask).width;
+}
+
+// Where most of what lies around a field is clearly brighter or darker. Nothing around shadows,
+// which come in over the page's edge.
+void DrawOutline(const Area &area, const Samples &samples, cv::Mat &picture)
+{
+    constexpr int margin = 3, thickness = 2;
+    constexpr double clearly = 0.88, most = 0.6;
+    const cv::Size size = samples.ground.size();
+    const cv::Rect box = area.box + cv::Size(2 * margin, 2 * margin) - cv::Point(margin, margin);
+    if ((box & cv::Rect({}, size)) != box)
+        return;
+    const cv::Mat near = cv::Mat::ones(3, 3, CV_8U);
+    cv::Mat field, rim, around, isAlike;
+    cv::copyMakeBorder(area.mask, field, margin, margin, margin, margin, cv::BORDER_CONSTANT);
+    cv::dilate(field, field, near);
+    cv::dilate(field, rim, near);
+    cv::dilate(rim, around, near);
+    around &= ~rim;
+    cv::inRange(samples.ground(box), area.brightness * clearly, area.brightness / clearly, isAlike);
+    if (cv::countNonZero(around & ~isAlike) < most * cv::countNonZero(around))
+        return;
+    std::vector<cv::Point> outline;
+    cv::approxPolyDP(OuterContours(field).front(), outline, 1, true);
+    for (cv::Point &point : outline)
+        point = {(2 * (box.x + point.x) + 1) * picture.cols / (2 * size.width),
+                 (2 * (box.y + point.y) + 1) * picture.rows / (2 * size.height)};
+    cv::polylines(picture, outline, true, 0, thickness);
+}
+
+cv::Mat EvenedOut(const cv::Mat &gray, const Samples &samples, const std::vector<Area> &grounds,
+                  double paper)
+{
+    constexpr double highest = 210; // what is brighter than its ground stays so
+    constexpr int wide = 7;         // samples: paper that passed for print must not be washed out
+    cv::Mat isGround = cv::Mat::zeros(samples.ground.size(), CV_8U);
+    for (const Area &area : grounds)
+        isGround(area.box) |= area.mask;
+    ShowStep("written grounds", isGround);
+    cv::Mat grid, light;
+    cv::morphologyEx(samples.ground, grid, cv::MORPH_OPEN, cv::Mat::ones(wide, wide, CV_8U));
+    grid = cv::max(grid, SpreadOverGaps(samples.ground, isGround));
+    cv::resize(grid, light, gray.size());
+    FollowShadowRims(gray, grid, cv::Mat(grid.size(), CV_8U, cv::Scalar(255)), light);
+    cv::divide(gray, light, light, std::min(paper, highest));
+    return light;
+}
+
+} // namespace
+
+cv::Mat WithoutShading(const cv::Mat &gray)
+{
+    constexpr double alike = 0.92;
+    if (std::min(gray.cols, gray.rows) < step)
+        return gray;
+    const Samples samples = TakeSamples(gray);
+    const std::vector<Area> grounds = FindGrounds(samples);
+    const auto [darkest, brightest] =
+        std::minmax_element(grounds.begin(), grounds.end(), [](const Area &a, const Area &b) {
+            return a.brightness < b.brightness;
+        });
+    if (grounds.empty() || (darkest->brightness >= alike * brightest->brightness &&
+                            !LiesInSoftShadow(grounds, samples)))
+        return gray;
+    cv::Mat result = EvenedOut(gray, samples, grounds, brightest->brightness);
+    for (const Area &area : grounds)
+        if (!IsRow(area, samples))
+            DrawOutline(area, samples, result);
+    ShowStep("without shading", result);
+    return result;
+}

@@ -1,0 +1,188 @@
+#include "capture/imaging/light/shadow_grid.h"
+
+#include "capture/imaging/basics/quantile.h"
+
+#include <opencv2/imgproc.hpp>
+#include <opencv2/imgproc/detail/gcgraph.hpp>
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+// A step that is like the depth to that measure belongs to the rim.
+float ToleranceOf(float depth)
+{
+    return 0.06f + 0.15f * depth;
+}
+
+bool ReachesBorder(const cv::Mat &part)
+{
+    return cv::countNonZero(part.row(0)) + cv::countNonZero(part.row(part.rows - 1)) +
+               cv::countNonZero(part.col(0)) + cv::countNonZero(part.col(part.cols - 1)) >
+           0;
+}
+
+} // namespace
+
+bool Credit::IsSound(float leastScore) const
+{
+    constexpr float leastMatching = 0.73f;
+    return score >= leastScore &&
+           static_cast<float>(matching) >= leastMatching * static_cast<float>(all);
+}
+
+ShadowGrid::ShadowGrid(const PageCells &page, int columns)
+    : m_size(std::min(columns, page.brightness.cols), 0)
+{
+    constexpr double darkest = 6;
+    m_size.height = std::max(1, page.brightness.rows * m_size.width / page.brightness.cols);
+    cv::Mat logarithm, tint;
+    page.brightness.convertTo(logarithm, CV_32F);
+    cv::log(cv::max(logarithm, darkest), logarithm);
+    cv::resize(logarithm, logarithm, m_size, 0, 0, cv::INTER_AREA);
+    cv::resize(page.tint, tint, m_size, 0, 0, cv::INTER_AREA);
+    AddPairs({1, 0}, logarithm, tint);
+    AddPairs({0, 1}, logarithm, tint);
+    MarkPrintAlongPage(logarithm);
+    MeasureRoughness(logarithm);
+}
+
+void ShadowGrid::AddPairs(cv::Point way, const cv::Mat &logarithm, const cv::Mat &tint)
+{
+    const cv::Point last(m_size.width - 1, m_size.height - 1);
+    for (int y = 0; y + way.y <= last.y; y++)
+        for (int x = 0; x + way.x <= last.x; x++) {
+            const cv::Point before(std::max(0, x - way.x), std::max(0, y - way.y));
+            const cv::Point behind(std::min(last.x, x + 2 * way.x),
+                                   std::min(last.y, y + 2 * way.y));
+            const cv::Vec3i change =
+                cv::Vec3i(tint.at<cv::Vec3b>(behind)) - cv::Vec3i(tint.at<cv::Vec3b>(before));
+            const int from = y * m_size.width + x;
+            m_pairs.push_back({from, from + way.y * m_size.width + way.x,
+                               logarithm.at<float>(behind) - logarithm.at<float>(before),
+                               static_cast<float>(cv::norm(change, cv::NORM_INF)), false});
+        }
+}
+
+void ShadowGrid::MarkPrintAlongPage(const cv::Mat &logarithm)
+{
+    constexpr double leastTurn = 0.05; // 3 degrees
+    cv::Mat soft, slopeX, slopeY;
+    cv::GaussianBlur(logarithm, soft, {3, 3}, 0.8);
+    cv::Sobel(soft, slopeX, CV_32F, 1, 0);
+    cv::Sobel(soft, slopeY, CV_32F, 0, 1);
+    for (Pair &pair : m_pairs) {
+        const double angle =
+            std::atan2(slopeY.ptr<float>()[pair.from], slopeX.ptr<float>()[pair.from]);
+        pair.alongPage = std::abs(std::remainder(angle, CV_PI / 2)) < leastTurn;
+    }
+}
+
+void ShadowGrid::MeasureRoughness(const cv::Mat &logarithm)
+{
+    constexpr int around = 15;
+    constexpr float least = 0.02f, most = 0.3f, noise = 2; // in the dark, noise is a larger share
+    constexpr float leastTint = 6, mostTint = 40;
+    cv::Mat changes = cv::Mat::zeros(m_size, CV_32FC2);
+    for (const Pair &pair : m_pairs)
+        changes.ptr<cv::Vec2f>()[pair.from] +=
+            0.5f * cv::Vec2f(std::min(most, std::abs(pair.step)), std::min(mostTint, pair.tint));
+    cv::blur(changes, changes, {around, around});
+    for (Pair &pair : m_pairs) {
+        const cv::Vec2f &mean = changes.ptr<cv::Vec2f>()[pair.from];
+        pair.rough = least + noise * std::exp(-logarithm.ptr<float>()[pair.from]) + mean[0];
+        pair.colourful = leastTint + mean[1];
+    }
+}
+
+// What it costs to let the rim run there; less than nothing where that explains what changes. Where
+// everything changes it says little.
+float ShadowGrid::CostOfRim(const Pair &pair, float step, float depth)
+{
+    constexpr float most = 2.5f, anywhere = 1, otherStep = 0.2f, otherTint = 0.5f;
+    constexpr float perTint = 3, alongPage = 0.2f;
+    const float gain =
+        std::clamp((std::abs(step) - std::abs(step - depth)) / pair.rough, -most, most);
+    if (gain <= 0)
+        return anywhere - gain;
+    if (std::abs(step - depth) > ToleranceOf(depth))
+        return anywhere + otherStep;
+    const float tint = perTint * std::max(0.0f, pair.tint / pair.colourful - 1);
+    return anywhere + std::min(otherTint, tint - gain * (pair.alongPage ? alongPage : 1));
+}
+
+// A minimal cut between places in the light and places in the shadow.
+cv::Mat ShadowGrid::BestRegion(float depth) const
+{
+    if (m_pairs.empty()) // a single place
+        return cv::Mat::zeros(m_size, CV_8U);
+    cv::detail::GCGraph<float> graph(static_cast<unsigned>(m_size.area()),
+                                     static_cast<unsigned>(m_pairs.size() * 2));
+    std::vector<float> costInLight(static_cast<size_t>(m_size.area()));
+    for (size_t i = 0; i < costInLight.size(); i++)
+        graph.addVtx();
+    for (const Pair &pair : m_pairs) {
+        // Capacities can't be negative: what a rim gains goes to the places on its sides.
+        const float toLight = CostOfRim(pair, pair.step, depth);
+        const float toDark = std::max(CostOfRim(pair, -pair.step, depth), -toLight);
+        costInLight[static_cast<size_t>(pair.to)] += toLight;
+        costInLight[static_cast<size_t>(pair.from)] -= toLight;
+        graph.addEdges(pair.from, pair.to, toLight + toDark, 0);
+    }
+    for (size_t i = 0; i < costInLight.size(); i++)
+        graph.addTermWeights(static_cast<int>(i), std::max(-costInLight[i], 0.0f),
+                             std::max(costInLight[i], 0.0f));
+    graph.maxFlow();
+    cv::Mat region(m_size, CV_8U);
+    for (int i = 0; i < m_size.area(); i++)
+        region.data[i] = graph.inSourceSegment(i) ? 0 : 255;
+    return region;
+}
+
+Credit ShadowGrid::CreditOf(const cv::Mat &region, float depth) const
+{
+    Credit credit;
+    for (const Pair &pair : m_pairs) {
+        if (region.data[pair.from] == region.data[pair.to])
+            continue;
+        const float cost = CostOfRim(pair, region.data[pair.from] ? pair.step : -pair.step, depth);
+        credit.score -= cost;
+        credit.matching += cost < 0;
+        credit.all++;
+    }
+    return credit;
+}
+
+void ShadowGrid::DropParts(cv::Mat &region, float depth) const
+{
+    constexpr float leastScore = 15;
+    constexpr double largestIsland = 0.1; // in the shadow; what it parts may have a poor rim
+    for (const bool isDark : {true, false}) {
+        cv::Mat labels;
+        const int count = cv::connectedComponents(isDark ? region : cv::Mat(~region), labels, 4);
+        for (int i = 1; i < count; i++) {
+            const cv::Mat part = labels == i;
+            // Light comes in from outside: what is bright within the dark is print.
+            const bool isHole = !isDark && !ReachesBorder(part);
+            if (!isDark && !isHole && cv::countNonZero(part) > largestIsland * m_size.area())
+                continue;
+            if (isHole || !CreditOf(isDark ? part : cv::Mat(~part), depth).IsSound(leastScore))
+                region.setTo(isDark ? 0 : 255, part);
+        }
+    }
+}
+
+float ShadowGrid::DepthAlong(const cv::Mat &region, float expected) const
+{
+    std::vector<float> steps;
+    for (const Pair &pair : m_pairs) {
+        const float step = region.data[pair.from] ? pair.step : -pair.step;
+        if (region.data[pair.from] != region.data[pair.to] && CostOfRim(pair, step, expected) < 0)
+            steps.push_back(step);
+    }
+    if (steps.empty())
+        return expected;
+    return Median(steps);
+}

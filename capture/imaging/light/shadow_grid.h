@@ -1,0 +1,50 @@
+#pragma once
+
+#include "capture/imaging/light/page_cells.h"
+
+#include <vector>
+
+// How well the rim of a region looks like that of a shadow: wherever it runs, brightness changes by
+// the same share and colours don't.
+struct Credit
+{
+    float score = 0;
+    int matching = 0, all = 0; // places along the rim
+
+    bool IsSound(float leastScore) const;
+};
+
+// A page's places in a coarse grid, and what changes between them. Depths are the logarithms of how
+// much darker a shadow is. Regions hold 255 in the shadow.
+class ShadowGrid
+{
+public:
+    ShadowGrid(const PageCells &page, int columns);
+
+    cv::Size Size() const { return m_size; }
+    // Of all regions that one whose rim has most credit.
+    cv::Mat BestRegion(float depth) const;
+    Credit CreditOf(const cv::Mat &region, float depth) const;
+    // Parts whose own rim isn't credible lie on the other side.
+    void DropParts(cv::Mat &region, float depth) const;
+    // Measured where the rim matches the expected one.
+    float DepthAlong(const cv::Mat &region, float expected) const;
+
+private:
+    // Two neighbours, and what changes from just before them to just behind.
+    struct Pair
+    {
+        int from, to;
+        float step;                     // of the brightness' logarithm
+        float tint;                     // the greatest change of a colour, of 255
+        bool alongPage;                 // as most print ends, but few shadows do
+        float rough = 0, colourful = 0; // how much of both changes all around
+    };
+    void AddPairs(cv::Point way, const cv::Mat &logarithm, const cv::Mat &tint);
+    void MarkPrintAlongPage(const cv::Mat &logarithm);
+    void MeasureRoughness(const cv::Mat &logarithm);
+    static float CostOfRim(const Pair &pair, float step, float depth);
+
+    cv::Size m_size;
+    std::vector<Pair> m_pairs;
+};

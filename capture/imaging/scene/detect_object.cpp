@@ -1,0 +1,76 @@
+#include "capture/imaging/scene/detect_object.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/pages/cut_page.h"
+#include "capture/imaging/sheets/page_map.h"
+#include "capture/imaging/sheets/written_share.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cstdint>
+
+namespace
+{
+
+// Whether a page covers the whole picture, so that no edge of it is seen. To the map alone an empty
+// desk can look like paper, but nothing is written on that.
+bool IsFilledByPage(const cv::Mat &picture)
+{
+    constexpr double mostOfIt = 0.5, leastWriting = 0.02;
+    constexpr double wholeFrame = 1500, mostEnlarged = 8;
+    if (PageMap(picture).Share() < mostOfIt)
+        return false;
+    // Writing is looked for in whole frames, and callers have shrunk theirs.
+    const double factor = std::min(wholeFrame / std::min(picture.cols, picture.rows), mostEnlarged);
+    cv::Mat frame = picture;
+    if (factor > 1)
+        cv::resize(picture, frame, {}, factor, factor);
+    return WrittenShare(frame) > leastWriting;
+}
+
+} // namespace
+
+bool CDetectObject::IsObjectInImage(cv::Mat picture, double minAreaRatio, double thresholdFactor,
+                                    int medianSize, int kernelSize)
+{
+    constexpr float scale = 0.2f;
+    constexpr float minSearchedRatio = 0.03f;
+    if (IsEmptyPicture(picture))
+        return false;
+    cv::RotatedRect page;
+    if (!CCutPage().GetCutRect(picture, page, thresholdFactor, medianSize, kernelSize, scale,
+                               minSearchedRatio))
+        return IsFilledByPage(WithoutOpacity(picture));
+    return page.size.area() / static_cast<float>(picture.total()) > minAreaRatio;
+}
+
+bool CDetectObject::IsTwoImageSimilar(cv::Mat &first, cv::Mat &second, float maxChangedRatio,
+                                      int differenceThreshold)
+{
+    if (IsEmptyPicture(first) || first.size() != second.size() || first.type() != second.type())
+        return false;
+    cv::Mat difference;
+    cv::absdiff(first, second, difference);
+    const int changed = cv::countNonZero(BrightestChannel(difference) > differenceThreshold);
+    return static_cast<float>(changed) <=
+           static_cast<float>(first.rows) * maxChangedRatio * static_cast<float>(first.cols);
+}
+
+bool CDetectObject::IsPaperInImage(cv::Mat &picture, int minPercentage)
+{
+    constexpr double darkestPaper = 40;
+    if (IsEmptyPicture(picture))
+        return false;
+    const cv::Mat gray = ToGrayBlueHeavy(picture);
+    cv::Mat bright;
+    const double level = cv::threshold(gray, bright, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
+    if (level < darkestPaper)
+        bright = gray > darkestPaper;
+    cv::dilate(bright, bright, {});
+    double largest = 0;
+    for (const std::vector<cv::Point> &contour : OuterContours(bright))
+        largest = std::max(largest, cv::contourArea(contour));
+    return static_cast<double>(static_cast<int64_t>(picture.total()) * minPercentage / 100) <
+           largest;
+}

@@ -1,0 +1,128 @@
+#include "capture/imaging/sheets/even_bands.h"
+
+#include "capture/imaging/basics/side_steps.h"
+#include "capture/imaging/sheets/even_strip.h"
+#include "capture/imaging/sheets/written_strip.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+// All lengths are pixels of the small picture.
+constexpr float beside = 3; // from an edge to the colours on either side
+constexpr float inset = Strip::inset;
+
+// As deep as a band can be.
+Strip Beyond(const Sheet &sheet, size_t side)
+{
+    constexpr double deepest = 0.25; // of the sheet
+    const auto &corners = sheet.corners;
+    const double depth = (cv::norm(corners[side] - corners[(side + 3) % 4]) +
+                          cv::norm(corners[(side + 1) % 4] - corners[(side + 2) % 4])) /
+                         2;
+    return StripBeyond(corners, side, static_cast<float>(deepest * depth));
+}
+
+Strip Reversed(const Strip &strip)
+{
+    return {strip.to, strip.from, strip.wayOfTo, strip.wayOfFrom, strip.length};
+}
+
+// Along the sheet's side, out over the corner at which the strip begins.
+cv::Point2f OverCorner(const Strip &strip)
+{
+    return (strip.from - strip.to) / cv::norm(strip.from - strip.to);
+}
+
+bool Shows(const cv::Mat &picture, cv::Point place)
+{
+    return cv::Rect({}, picture.size()).contains(place);
+}
+
+float DepthOfEvenColour(const cv::Mat &picture, const CloseView &view, const Strip &strip)
+{
+    constexpr double otherColour = 36; // gray levels
+    constexpr float clearness = 3, onPaper = -beside - Strip::pastBlur;
+    const auto paper = ColourAlong(picture, strip.From(onPaper), strip.To(onPaper));
+    const auto band = ColourAlong(picture, strip.from, strip.to);
+    if (!paper || !band || cv::norm(*paper - *band) < otherColour)
+        return 0;
+    const std::optional<float> end = EndOfEvenColour(view, strip, clearness);
+    return end ? Strip::pastBlur + *end : 0;
+}
+
+// Whether the band's colour ends at its first corner, or as a frame does: as far past that as the
+// colour along the next side reaches. What lies outside the picture may end anywhere.
+bool EndsAtCorner(const cv::Mat &picture, const CloseView &view, const Strip &band, float frame)
+{
+    constexpr float widestFrame = 22, slack = 3.5f;
+    constexpr float clearness = 2; // less will do where an edge is expected
+    const cv::Point2f away = OverCorner(band);
+    const auto endsPast = [&](float past) {
+        const Strip across{band.from + away * past, band.From(band.length) + away * past, away,
+                           away, 2 * inset};
+        return !Shows(picture, (across.from + across.to) / 2 + away * (inset + beside)) ||
+               EndOfEvenColour(view, across, clearness).value_or(HUGE_VALF) <= inset + slack;
+    };
+    return endsPast(0) || (frame > 0 && frame <= widestFrame && endsPast(frame));
+}
+
+// Mats and the stripes of cloths go on past the corners. Where a band is written on, one end will
+// do.
+bool IsBand(const cv::Mat &picture, const CloseView &view, const Sheet &sheet,
+            const std::array<float, 4> &depths, size_t side)
+{
+    Strip band = Beyond(sheet, side);
+    band.length = std::max(0.0f, depths[side] - 2.5f * Strip::pastBlur);
+    const int ends = EndsAtCorner(picture, view, band, depths[(side + 3) % 4]) +
+                     EndsAtCorner(picture, view, Reversed(band), depths[(side + 1) % 4]);
+    return ends == 2 || (ends == 1 && HasWriting(view, band));
+}
+
+bool GoesOnPastCorner(const cv::Mat &picture, const Strip &strip)
+{
+    constexpr double alike = 12; // gray levels
+    const cv::Point2f away = OverCorner(strip), start = strip.From(beside - Strip::pastBlur);
+    const cv::Point2f corner = start + away * inset;
+    const auto before = ColourAlong(picture, start, start - away * inset);
+    const auto past = ColourAlong(picture, corner + away * beside, corner + away * 2 * beside);
+    return before && past && cv::norm(*before - *past) < alike;
+}
+
+} // namespace
+
+std::array<float, 4> DepthsOfEvenBands(const cv::Mat &picture, const CloseView &view,
+                                       const Sheet &sheet)
+{
+    std::array<float, 4> depths;
+    for (size_t side = 0; side < 4; side++)
+        depths[side] = DepthOfEvenColour(picture, view, Beyond(sheet, side));
+    // The sides of a frame stand and fall together.
+    for (std::array<float, 4> before{}; before != depths;) {
+        before = depths;
+        for (size_t side = 0; side < 4; side++)
+            if (depths[side] > 0 && !IsBand(picture, view, sheet, depths, side))
+                depths[side] = 0;
+    }
+    // The sheet's own shadow is as narrow as a thin frame, but lies on two sides at most.
+    constexpr float widestShadow = 3.5f;
+    if (std::count(depths.begin(), depths.end(), 0.0f) > 1)
+        std::replace_if(
+            depths.begin(), depths.end(), [](float depth) { return depth <= widestShadow; }, 0.0f);
+    return depths;
+}
+
+float DepthOfBandToBorder(const cv::Mat &picture, const CloseView &view, const Sheet &sheet,
+                          size_t side)
+{
+    const Strip strip = Beyond(sheet, side);
+    const cv::Point2f from = strip.From(strip.length), to = strip.To(strip.length);
+    if (Shows(picture, from) || Shows(picture, to) || Shows(picture, (from + to) / 2))
+        return 0;
+    // Mats have their makers' names on them.
+    if (GoesOnPastCorner(picture, strip) || GoesOnPastCorner(picture, Reversed(strip)))
+        return 0;
+    return HasWriting(view, strip) ? strip.length : 0;
+}

@@ -1,0 +1,78 @@
+#include "capture/imaging/sheets/held_down.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cmath>
+
+namespace pagecam
+{
+
+// In any light, skin reflects red a little more than green, and green a little more than blue.
+cv::Mat FindSkin(const cv::Mat &picture)
+{
+    constexpr int darkest = 35, noise = 4; // gray levels
+    const double leastRed = std::exp(0.1), mostRed = std::exp(0.7);
+    const double leastGreen = std::exp(-0.02), mostGreen = std::exp(0.45);
+    cv::Mat smooth, skin(picture.size(), CV_8U);
+    cv::medianBlur(picture, smooth, 5);
+    for (int y = 0; y < smooth.rows; y++)
+        for (int x = 0; x < smooth.cols; x++) {
+            const cv::Vec3b &colour = smooth.at<cv::Vec3b>(y, x);
+            const double blue = colour[0] + noise, green = colour[1] + noise,
+                         red = colour[2] + noise;
+            const bool isSkin = colour[2] > darkest && red > leastRed * green &&
+                                red < mostRed * green && green > leastGreen * blue &&
+                                green < mostGreen * blue;
+            skin.at<uchar>(y, x) = isSkin ? 255 : 0;
+        }
+    cv::morphologyEx(skin, skin, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
+    return skin;
+}
+
+cv::Mat FindHands(const cv::Mat &small, const cv::Mat &mapped)
+{
+    constexpr double least = 0.002, most = 0.25; // of the picture
+    constexpr double widest = 0.6;               // of the picture's sides: wider is a desk
+    constexpr int shadow = 9;                    // pixels, around a hand
+    cv::Mat parts, boxes, centres, hands = cv::Mat::zeros(small.size(), CV_8U);
+    const int count = cv::connectedComponentsWithStats(FindSkin(small), parts, boxes, centres);
+    for (int part = 1; part < count; part++) {
+        const int *box = boxes.ptr<int>(part);
+        const double area = box[cv::CC_STAT_AREA], all = static_cast<double>(small.total());
+        if (area < least * all || area > most * all ||
+            box[cv::CC_STAT_WIDTH] > widest * small.cols ||
+            box[cv::CC_STAT_HEIGHT] > widest * small.cols)
+            continue;
+        const cv::Mat hand = parts == part;
+        if (cv::countNonZero(hand & (mapped < 0.5)) > 0) // what ends on the book is printed
+            hands |= hand;
+    }
+    cv::dilate(hands, hands, cv::Mat::ones(shadow, shadow, CV_8U));
+    return hands;
+}
+
+cv::Mat PaintedOver(const cv::Mat &picture, const cv::Mat &mask)
+{
+    if (cv::countNonZero(mask) == 0 || std::min(picture.cols, picture.rows) < 2)
+        return picture;
+    // Ever smaller copies know ever more of what lies around.
+    cv::Mat colours, seen, sums, counts, around;
+    picture.convertTo(colours, CV_32FC3);
+    colours.setTo(0, mask);
+    cv::cvtColor(~mask, seen, cv::COLOR_GRAY2BGR);
+    seen.convertTo(seen, CV_32FC3, 1 / 255.0);
+    const cv::Size half((picture.cols + 1) / 2, (picture.rows + 1) / 2);
+    cv::resize(colours, sums, half, 0, 0, cv::INTER_AREA);
+    cv::resize(seen, counts, half, 0, 0, cv::INTER_AREA);
+    cv::Mat smaller;
+    cv::Mat(sums / cv::max(counts, 1e-6)).convertTo(smaller, CV_8UC3);
+    cv::Mat unseen;
+    cv::extractChannel(counts, unseen, 0);
+    cv::resize(PaintedOver(smaller, unseen < 1e-3), around, picture.size(), 0, 0, cv::INTER_LINEAR);
+    cv::Mat painted = picture.clone();
+    around.copyTo(painted, mask);
+    return painted;
+}
+
+} // namespace pagecam

@@ -1,0 +1,166 @@
+#include "capture/imaging/sheets/page_map.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/trained_network.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <vector>
+
+EMBED_FILE(trainedPageMap, TRAINED_MAP);
+
+namespace
+{
+
+const cv::Size inputSize(192, 144);
+
+TrainedNetwork pageMap(trainedPageMap, trainedPageMapEnd);
+
+// How likely each cell is what a plane of the answer stands for.
+cv::Mat LikelinessIn(cv::Mat &told, int plane, bool isUpright)
+{
+    const cv::Mat odds(told.size[2], told.size[3], CV_32F, told.ptr<float>(0, plane));
+    cv::Mat likeliness;
+    // Sharpened, since traces of doubt all over the desk add up to more than a small card.
+    cv::exp(-2 * odds, likeliness);
+    likeliness = 1 / (1 + likeliness);
+    if (isUpright)
+        cv::transpose(likeliness, likeliness);
+    return likeliness;
+}
+
+cv::Mat Resized(const cv::Mat &likeliness, cv::Size size)
+{
+    cv::Mat resized;
+    cv::resize(likeliness, resized, size, 0, 0, cv::INTER_LINEAR);
+    return resized;
+}
+
+} // namespace
+
+PageMap::PageMap(const cv::Mat &picture)
+{
+    const bool isUpright = picture.rows > picture.cols;
+    // It was trained on pictures that lie across.
+    const double scale = 3.0 * inputSize.width / std::max(picture.cols, picture.rows);
+    cv::Mat small = scale < 1 ? Shrink(picture, scale) : picture; // much faster in two steps
+    cv::resize(small, small, isUpright ? cv::Size(inputSize.height, inputSize.width) : inputSize, 0,
+               0, cv::INTER_AREA);
+    if (isUpright)
+        cv::transpose(small, small);
+    if (small.channels() == 1)
+        cv::cvtColor(small, small, cv::COLOR_GRAY2BGR);
+    const cv::Mat input =
+        cv::dnn::blobFromImage(small, 1 / 255.0, inputSize, cv::Scalar::all(127.5));
+    cv::Mat told = pageMap.Run(input);
+    m_likeliness = LikelinessIn(told, 0, isUpright);
+    m_overEdge = LikelinessIn(told, 1, isUpright);
+    m_cell = {static_cast<double>(picture.cols) / m_likeliness.cols,
+              static_cast<double>(picture.rows) / m_likeliness.rows};
+    cv::Mat sums;
+    cv::integral(m_likeliness, sums, CV_64F);
+    m_sums = sums.rowRange(1, sums.rows) - sums.rowRange(0, sums.rows - 1);
+    m_total = cv::sum(m_likeliness)[0];
+}
+
+PageMap PageMap::Scaled(double scale) const
+{
+    PageMap scaled = *this;
+    scaled.m_cell *= scale;
+    return scaled;
+}
+
+std::vector<cv::Point2f> PageMap::Region() const
+{
+    constexpr int finer = 4;
+    const cv::Mat fine = Likeliness(m_likeliness.size() * finer);
+    std::vector<cv::Point2f> region;
+    double largest = 0;
+    for (const std::vector<cv::Point> &contour : OuterContours(fine > 0.5)) {
+        const double area = cv::contourArea(contour);
+        if (area <= largest)
+            continue;
+        largest = area;
+        region.clear();
+        for (const cv::Point &at : contour)
+            region.emplace_back((at.x + 0.5) * m_cell.x / finer, (at.y + 0.5) * m_cell.y / finer);
+    }
+    return region;
+}
+
+cv::Mat PageMap::Likeliness(cv::Size size) const
+{
+    return Resized(m_likeliness, size);
+}
+
+cv::Mat PageMap::OverEdge(cv::Size size) const
+{
+    return Resized(m_overEdge, size);
+}
+
+cv::Mat PageMap::AnyPaper(cv::Size size) const
+{
+    return cv::max(Likeliness(size), OverEdge(size));
+}
+
+double PageMap::SumBefore(int row, double x) const
+{
+    const int column = static_cast<int>(x);
+    const auto *sums = m_sums.ptr<double>(row);
+    return column >= m_likeliness.cols
+               ? sums[m_likeliness.cols]
+               : sums[column] + (sums[column + 1] - sums[column]) * (x - column);
+}
+
+double PageMap::Agreement(const Part &inside) const
+{
+    return inside.sheet / std::max(1e-9, inside.area + m_total - inside.sheet);
+}
+
+double PageMap::Enclosed(const Corners &outline) const
+{
+    return Inside(outline).sheet / std::max(1e-9, m_total);
+}
+
+double PageMap::Around(const std::vector<Corners> &outlines) const
+{
+    const Part inside = Inside(outlines);
+    const double area = static_cast<double>(m_likeliness.total()) - inside.area;
+    return (m_total - inside.sheet) / std::max(1.0, area);
+}
+
+PageMap::Part PageMap::Inside(const std::vector<Corners> &outlines) const
+{
+    Part all;
+    for (const Corners &outline : outlines) {
+        const Part part = Inside(outline);
+        all.sheet += part.sheet;
+        all.area += part.area;
+    }
+    return all;
+}
+
+PageMap::Part PageMap::Inside(const Corners &corners) const
+{
+    Part inside;
+    for (int row = 0; row < m_likeliness.rows; row++) {
+        const double y = (row + 0.5) * m_cell.y;
+        double left = m_likeliness.cols, right = 0;
+        for (size_t i = 0; i < corners.size(); i++) {
+            const cv::Point2f &a = corners[i], &b = corners[(i + 1) % corners.size()];
+            if ((a.y <= y) == (b.y <= y))
+                continue;
+            const double x = (a.x + (b.x - a.x) * (y - a.y) / (b.y - a.y)) / m_cell.x;
+            left = std::min(left, x);
+            right = std::max(right, x);
+        }
+        left = std::max(left, 0.0);
+        right = std::min(right, static_cast<double>(m_likeliness.cols));
+        if (left >= right)
+            continue;
+        inside.sheet += SumBefore(row, right) - SumBefore(row, left);
+        inside.area += right - left;
+    }
+    return inside;
+}

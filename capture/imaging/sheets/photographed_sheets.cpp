@@ -1,0 +1,59 @@
+#include "capture/imaging/sheets/photographed_sheets.h"
+
+#include "capture/imaging/basics/geometry.h"
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/sheets/sheet_search.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+
+namespace
+{
+
+// Of the longer side: in smaller pictures the sides of cards are too short to be told from grain,
+// in larger ones the search only takes longer.
+constexpr float fewestPixels = 520, mostPixels = 660;
+
+// Shrunk pixels that desk and sheet share along an edge.
+constexpr float softRim = 0.4f;
+
+// By more than a corner that the frame just misses.
+bool RunsOut(const Sheet &sheet, cv::Size frame)
+{
+    constexpr float room = 15; // shrunk pixels
+    const cv::Rect2f near(-room, -room, static_cast<float>(frame.width) + 2 * room,
+                          static_cast<float>(frame.height) + 2 * room);
+    return std::any_of(sheet.corners.begin(), sheet.corners.end(),
+                       [&near](const cv::Point2f &corner) { return !near.contains(corner); });
+}
+
+} // namespace
+
+std::vector<SheetGroup> FindSheetGroups(const cv::Mat &photograph, float scale, const PageMap &map,
+                                        SideBySide sheets)
+{
+    const auto longerSide = static_cast<float>(std::max(photograph.cols, photograph.rows));
+    scale = std::clamp(scale, fewestPixels / longerSide, mostPixels / longerSide);
+    const cv::Mat small = Shrink(photograph, scale);
+    std::vector<SheetGroup> groups;
+    for (const Sheet &sheet : FindSheets(small, {photograph, scale}, map.Scaled(scale), sheets)) {
+        SheetGroup group{{sheet.corners.begin(), sheet.corners.end()}, sheet.overhangs.empty()};
+        if (RunsOut(sheet, small.size())) {
+            group.corners = CommonPart(group.corners, FrameOf(small.size()));
+            group.isWhole = false;
+        }
+        group.corners.insert(group.corners.end(), sheet.overhangs.begin(), sheet.overhangs.end());
+        if (!group.corners.empty())
+            groups.push_back(std::move(group));
+    }
+    for (SheetGroup &group : groups) {
+        const cv::Scalar centre = cv::mean(group.corners);
+        for (cv::Point2f &corner : group.corners) {
+            corner.x += corner.x < centre[0] ? softRim : -softRim;
+            corner.y += corner.y < centre[1] ? softRim : -softRim;
+            corner = EnlargePoint(corner, scale);
+        }
+    }
+    return groups;
+}

@@ -1,0 +1,208 @@
+#include "capture/imaging/sheets/sheet_search.h"
+
+#include "capture/imaging/basics/line_finder.h"
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/steps.h"
+#include "capture/imaging/sheets/filling_page.h"
+#include "capture/imaging/sheets/laid_on_mat.h"
+#include "capture/imaging/sheets/mapped_overhangs.h"
+#include "capture/imaging/sheets/mapped_sheet.h"
+#include "capture/imaging/sheets/overhangs.h"
+#include "capture/imaging/sheets/printed_bands.h"
+#include "capture/imaging/sheets/sheet_grid.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+
+constexpr size_t mostLines = 90;
+constexpr size_t mostDirections = 4;
+constexpr size_t mostSheets = 4;
+constexpr double skew = 7; // degrees, of sides that a camera sees aslant
+
+double TurnBetween(double a, double b, double period)
+{
+    return std::abs(std::remainder(a - b, period));
+}
+
+// The directions in which most lines run, or run across.
+std::vector<double> MainDirections(const std::vector<StraightLine> &lines)
+{
+    std::vector<const StraightLine *> rest;
+    for (const StraightLine &line : lines)
+        rest.push_back(&line);
+    std::vector<double> found;
+    while (found.size() < mostDirections && !rest.empty()) {
+        std::array<double, 90> strengths{};
+        for (const StraightLine *line : rest) {
+            const int direction = (cvRound(line->Angle()) + 360) % 90;
+            for (int i = -4; i <= 4; i++)
+                strengths[(direction + i + 90) % 90] += line->Strength() * (5 - std::abs(i));
+        }
+        const double best = static_cast<double>(
+            std::max_element(strengths.begin(), strengths.end()) - strengths.begin());
+        found.push_back(best);
+        rest.erase(std::remove_if(rest.begin(), rest.end(),
+                                  [best](const StraightLine *line) {
+                                      return TurnBetween(line->Angle(), best, 90) <= skew;
+                                  }),
+                   rest.end());
+    }
+    return found;
+}
+
+// With the corners where the edges between them cross.
+Sheet Refined(Sheet sheet, const LineFinder &finder)
+{
+    std::vector<StraightLine> sides;
+    for (size_t i = 0; i < 4; i++) {
+        const cv::Point2d from = sheet.corners[i], to = sheet.corners[(i + 1) % 4];
+        const cv::Point2d way = (to - from) * (1 / cv::norm(to - from)), normal(way.y, -way.x);
+        const StraightLine side(normal, from.dot(normal));
+        sides.push_back(finder.Refine(side, side.PositionOf(from), side.PositionOf(to)));
+    }
+    for (size_t i = 0; i < 4; i++)
+        sheet.corners[i] = sides[(i + 3) % 4].Cross(sides[i]);
+    return sheet;
+}
+
+cv::Mat WithoutWriting(const cv::Mat &picture)
+{
+    cv::Mat colour = picture, clean;
+    if (picture.channels() == 1)
+        cv::cvtColor(picture, colour, cv::COLOR_GRAY2BGR);
+    cv::morphologyEx(colour, clean, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
+    cv::morphologyEx(clean, clean, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
+    cv::medianBlur(clean, clean, 5);
+    ShowStep("without writing", clean);
+    return clean;
+}
+
+// By how much an outline must agree better with the map to take another's place.
+constexpr double leastGain = 0.015;
+
+// The outline with the clearest edges may be that of a mat below the sheet, or end at a band that
+// is printed along its edge. Then one that is fitted to the map agrees much better with that, or
+// holds more of the sheet and nothing else.
+bool IsBetter(const Sheet &fitted, const Sheet &clearest, const PageMap &map)
+{
+    constexpr double muchBetter = 0.2, nearlyExact = 0.93;
+    const double agreement = map.Agreement(fitted.corners);
+    const double gain = agreement - map.Agreement(clearest.corners);
+    const double more = map.Enclosed(fitted.corners) - map.Enclosed(clearest.corners);
+    return gain > muchBetter || (agreement > nearlyExact && gain > leastGain && more > leastGain);
+}
+
+// The sheet that the map tells, its sides on the edges beside it.
+std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGrid> &grids,
+                               const LineFinder &finder, const PageMap &map)
+{
+    SheetCandidate clearest;
+    for (const SheetGrid &grid : grids)
+        grid.FindMapped(map, clearest);
+    std::optional<Sheet> sheet;
+    if (clearest.score > 0)
+        sheet = Refined(clearest.sheet, finder);
+    const double toBeat = sheet ? map.Agreement(sheet->corners) : 0;
+    const std::optional<Sheet> fitted = FindMappedSheet(picture, map, toBeat + leastGain);
+    if (fitted && (!sheet || IsBetter(*fitted, *sheet, map)))
+        sheet = fitted;
+    if (!sheet)
+        return {};
+    SheetCandidate onMat;
+    for (const SheetGrid &grid : grids)
+        grid.FindClear([&](const Sheet &inner) { return LiesOnMat(picture, map, inner, *sheet); },
+                       onMat);
+    if (onMat.score > 0)
+        sheet = Refined(onMat.sheet, finder);
+    return sheet;
+}
+
+// Adds what lies beside the known sheets, the clearest first.
+std::vector<Sheet> WithOthers(std::vector<Sheet> sheets, const std::vector<SheetGrid> &grids,
+                              const LineFinder &finder)
+{
+    while (sheets.size() < mostSheets) {
+        SheetCandidate other;
+        for (const SheetGrid &grid : grids)
+            grid.FindBeside(sheets, other);
+        if (other.score <= 0)
+            break;
+        sheets.push_back(Refined(other.sheet, finder));
+    }
+    return sheets;
+}
+
+double Agreement(const std::vector<Sheet> &sheets, const PageMap &map)
+{
+    std::vector<PageMap::Corners> outlines;
+    for (const Sheet &sheet : sheets)
+        outlines.push_back(sheet.corners);
+    return map.Agreement(outlines);
+}
+
+// Of something small and dark the map may be unsure, but it tells nothing else.
+bool IsFaintlyMapped(const Sheet &sheet, const PageMap &map)
+{
+    constexpr double nearlyAll = 0.9, leastAgreement = 0.2;
+    return map.Enclosed(sheet.corners) > nearlyAll && map.Agreement(sheet.corners) > leastAgreement;
+}
+
+// The checks of a cloth have four clear sides too, but together they look like the rest of it.
+bool IsPartOfDesk(const cv::Mat &picture, const PageMap &map, const Sheet &sheet)
+{
+    constexpr double likely = 0.5, sameColour = 25; // the latter in gray levels
+    cv::Mat inside = cv::Mat::zeros(picture.size(), CV_8U);
+    FillContour(inside, {sheet.corners.begin(), sheet.corners.end()}, 255);
+    const cv::Mat likeliness = map.Likeliness(picture.size());
+    const cv::Mat desk = (likeliness < likely) & ~inside;
+    return cv::mean(likeliness, inside)[0] < likely &&
+           cv::norm(cv::mean(picture, inside) - cv::mean(picture, desk), cv::NORM_INF) < sameColour;
+}
+
+// What hangs out over the desk belongs to the sheet.
+void AddOverhangs(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
+{
+    const Overhangs overhangs = FindOverhangs(picture, sheet, map);
+    sheet.overhangs = overhangs.papers;
+    const std::vector<cv::Point2f> mapped =
+        FindMappedOverhangs(picture, sheet, overhangs.arms, map);
+    sheet.overhangs.insert(sheet.overhangs.end(), mapped.begin(), mapped.end());
+}
+
+} // namespace
+
+std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, const PageMap &map,
+                              SideBySide sheetsThere)
+{
+    const cv::Mat clean = WithoutWriting(picture);
+    const LineFinder finder(clean);
+    const std::vector<StraightLine> lines = finder.Find(mostLines);
+    std::vector<SheetGrid> grids;
+    for (const double direction : MainDirections(lines))
+        grids.emplace_back(lines, direction, picture.size());
+
+    std::vector<Sheet> sheets;
+    if (std::optional<Sheet> meant = FindMeant(clean, grids, finder, map)) {
+        ExtendOverBands(clean, view, *meant);
+        sheets.push_back(*meant);
+    }
+    if (sheetsThere == SideBySide::AreSeveral || sheets.empty()) {
+        constexpr double leastAgreement = 0.6;
+        const std::vector<Sheet> apart = WithOthers({}, grids, finder);
+        if (Agreement(apart, map) > std::max(leastAgreement, Agreement(sheets, map)) ||
+            (sheets.empty() && !apart.empty() && IsFaintlyMapped(apart.front(), map)))
+            sheets = apart;
+    }
+    if (sheets.empty() || IsOnlyPartOfPage(clean, view, sheets.front()))
+        return {};
+    sheets = WithOthers(sheets, grids, finder);
+    const auto isDesk = [&](const Sheet &other) { return IsPartOfDesk(clean, map, other); };
+    sheets.erase(std::remove_if(sheets.begin() + 1, sheets.end(), isDesk), sheets.end());
+    AddOverhangs(clean, map, sheets.front());
+    return sheets;
+}

@@ -1,0 +1,77 @@
+#include "capture/imaging/sheets/written_strip.h"
+
+#include "capture/imaging/basics/quantile.h"
+
+#include <cmath>
+#include <vector>
+
+namespace
+{
+
+// All lengths are pixels of the shrunk picture.
+constexpr float stride = 1.5f; // from line to line: the smallest letters are twice as high
+constexpr float fine = 0.5f;   // along a line
+constexpr int noise = 14;      // gray levels
+
+struct Line
+{
+    int ground = 0;         // the gray level of most of it
+    double even = 0;        // the share that has this level
+    int strokes = 0;        // short stretches that stand out from it
+    bool isCovered = false; // by something wider than a letter, such as a receipt
+};
+
+Line LineAt(const CloseView &view, const Strip &strip, float depth)
+{
+    constexpr int inkDepth = 36;                        // gray levels
+    constexpr int widestStroke = 10, widestLetter = 50; // places
+    constexpr size_t fewest = 100;
+    const cv::Point2f from = view.PlaceOf(strip.From(depth)), to = view.PlaceOf(strip.To(depth));
+    const int places = cvRound(cv::norm(to - from) * view.scale / fine);
+    const cv::Rect frame({}, view.photograph.size());
+    std::vector<int> levels;
+    for (int i = 0; i < places; i++)
+        if (const cv::Point at = from + (to - from) * i / places; frame.contains(at)) {
+            const cv::Vec3i colour = view.ColourAt(at);
+            levels.push_back((colour[0] + colour[1] + colour[2]) / 3);
+        }
+    if (levels.size() < fewest)
+        return {};
+    Line line{Median(levels)};
+    int run = 0;
+    bool isInk = false;
+    for (const int level : levels) {
+        const int difference = std::abs(level - line.ground);
+        line.even += difference <= noise;
+        if (difference > inkDepth / 2) {
+            line.isCovered |= ++run > widestLetter;
+            isInk |= difference > inkDepth;
+            continue;
+        }
+        line.strokes += isInk && run <= widestStroke;
+        run = 0;
+        isInk = false;
+    }
+    line.even /= static_cast<double>(levels.size());
+    return line;
+}
+
+} // namespace
+
+bool HasWriting(const CloseView &view, const Strip &strip)
+{
+    constexpr double bare = 0.9, mostlyBare = 0.55;
+    constexpr int fewestStrokes = 5, specks = 1;
+    const Line first = LineAt(view, strip, fine);
+    bool isWritten = false;
+    bool isBare = false; // anywhere, as a cloth or a cutting mat never is
+    for (float depth = fine; depth <= strip.length; depth += stride) {
+        const Line line = LineAt(view, strip, depth);
+        if ((line.isCovered && !isBare) || line.even < mostlyBare ||
+            std::abs(line.ground - first.ground) > noise)
+            break;
+        isBare |= line.even >= bare && line.strokes <= specks;
+        isWritten |= line.strokes >= fewestStrokes;
+    }
+    return isBare && isWritten;
+}
