@@ -120,7 +120,7 @@ std::vector<cv::Point2f> FrameOf(cv::Size picture)
 
 cv::Mat RotateImage(cv::Mat source, int angle)
 {
-    if (angle % 90 != 0 || IsEmptyPicture(source))
+    if (angle % 90 != 0 || source.empty())
         return {};
     const int quarterTurns = ((angle / 90) % 4 + 4) % 4;
     if (quarterTurns == 0)

@@ -7,9 +7,12 @@
 
 // Steps that several imaging operations have in common.
 
+// Nothing to work on. Pictures have 8 bits a sample, and one, three or four channels; the
+// operations can't look into others and refuse them like empty ones.
 inline bool IsEmptyPicture(const cv::Mat &picture)
 {
-    return !picture.data || picture.empty();
+    const int channels = picture.channels();
+    return picture.empty() || picture.depth() != CV_8U || channels == 2 || channels > 4;
 }
 
 // Gray with the usual weights (red 0.299, blue 0.114). A gray picture is returned as it is, sharing

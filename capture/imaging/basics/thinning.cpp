@@ -77,6 +77,8 @@ void ThinMap(unsigned char *map, int width, int height, int marginX, int marginY
 
 void ThiningSkeleton(cv::Mat &picture, int margin)
 {
+    if (picture.channels() != 1)
+        return;
     margin = std::max(margin, 1);
     cv::Mat skeleton = cv::Mat::zeros(picture.size(), CV_8UC1);
     const cv::Rect inside(margin, margin, picture.cols - 2 * margin, picture.rows - 2 * margin);

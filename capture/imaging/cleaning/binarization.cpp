@@ -76,6 +76,10 @@ void PartFromBorder(cv::Mat &binary, const cv::Mat &solid)
 
 void CBinarization::LocalThreshold(cv::Mat &source, int blockSize, int offset, cv::Mat &destination)
 {
+    if (IsEmptyPicture(source)) {
+        destination = cv::Mat();
+        return;
+    }
     cv::adaptiveThreshold(ToGrayBlueHeavy(source), destination, 255, cv::ADAPTIVE_THRESH_GAUSSIAN_C,
                           cv::THRESH_BINARY, blockSize, offset);
 }
@@ -113,7 +117,7 @@ cv::Mat CBinarization::AdaptiveThreshold(cv::Mat source, int backgroundWindow, i
 bool CBinarization::RGChannelThreshold(cv::Mat &source, int blockSize, int offset,
                                        cv::Mat &destination)
 {
-    if (source.channels() != 3)
+    if (IsEmptyPicture(source) || source.channels() != 3)
         return false;
     cv::Mat green, red;
     cv::extractChannel(source, green, 1);

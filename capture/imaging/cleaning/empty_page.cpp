@@ -11,7 +11,7 @@
 bool CImageProcess::IsEmptyPage(cv::Mat source, int minSide, int maxCount)
 {
     if (IsEmptyPicture(source))
-        return true;
+        return source.empty();
     cv::Mat binary = CBinarization().AdaptiveThreshold(source, 301, 21, 0.4);
     CCutPage().FillBlackEdgeRegion(binary, 0.05f, 21);
     std::vector<std::vector<cv::Point>> contours;

@@ -55,14 +55,14 @@ cv::Mat MatchChannels(const cv::Mat &mark, int channels)
 bool CanMark(const cv::Mat &picture, const cv::Mat &mark, const cv::Mat &mask)
 {
     return !IsEmptyPicture(picture) && !IsEmptyPicture(mark) &&
-           (IsEmptyPicture(mask) || mask.size() == mark.size());
+           (mask.empty() || mask.size() == mark.size());
 }
 
 } // namespace
 
 bool CImageProcess::ImageSharpen(cv::Mat &source, cv::Mat &destination, int blurSize, double amount)
 {
-    if (IsEmptyPicture(source))
+    if (source.empty())
         return false;
     const int size = std::max(blurSize, 3) | 1; // the filter takes odd sizes only
     cv::Mat blurred;
@@ -134,7 +134,7 @@ bool CImageProcess::AddWaterMark(cv::Mat &picture, cv::Mat mark, cv::Point posit
     for (int y = covered.y; y < covered.br().y; y++) {
         for (int x = covered.x; x < covered.br().x; x++) {
             const cv::Point own = cv::Point(x, y) - position;
-            if (!IsEmptyPicture(mask) && mask.ptr(own.y)[own.x * mask.elemSize()] == 0)
+            if (!mask.empty() && mask.ptr(own.y)[own.x * mask.elemSize()] == 0)
                 continue;
             uchar *target = picture.ptr(y) + x * channels;
             const uchar *source = mark.ptr(own.y) + own.x * channels;

@@ -68,7 +68,8 @@ bool CImageProcess::EstimateImageDPI(cv::Mat picture, float sideInCentimetres, f
                                      cv::Mat *debugPicture)
 {
     constexpr int window = 9; // half of what is looked at around a corner
-    if (std::min(picture.rows, picture.cols) < 2 * window + 5 || sideInCentimetres <= 0)
+    if (IsEmptyPicture(picture) || std::min(picture.rows, picture.cols) < 2 * window + 5 ||
+        sideInCentimetres <= 0)
         return false;
     cv::Mat gray;
     cv::GaussianBlur(ToGray(picture), gray, {9, 9}, 0);

@@ -78,7 +78,7 @@ bool StandsAlone(const cv::Mat &picture, int x, int y)
 
 bool CBinarization::RemoveNoise(cv::Mat &picture)
 {
-    if (picture.channels() > 1)
+    if (picture.type() != CV_8UC1)
         return false;
     for (int y = 1; y < picture.rows - 1; y++)
         for (int x = 1; x < picture.cols - 1; x++)
@@ -89,7 +89,7 @@ bool CBinarization::RemoveNoise(cv::Mat &picture)
 
 bool CBinarization::RemoveNoise(cv::Mat &picture, int maxSpeckSize)
 {
-    if (picture.channels() > 1)
+    if (picture.type() != CV_8UC1)
         return false;
     if (maxSpeckSize <= 0)
         return true;
@@ -106,7 +106,8 @@ bool CBinarization::RemoveNoise(cv::Mat &picture, int maxSpeckSize)
 bool CBinarization::RemoveNoise(cv::Mat &picture, cv::Mat &visited, cv::Point &seed,
                                 int maxSpeckSize)
 {
-    if (IsEmptyPicture(picture) || IsEmptyPicture(visited))
+    if (IsEmptyPicture(picture) || picture.size() != visited.size() || picture.type() != CV_8UC1 ||
+        visited.type() != CV_8UC1 || !cv::Rect({}, picture.size()).contains(seed))
         return false;
     std::vector<cv::Point> speck{seed};
     visited.at<uchar>(seed) = 255;

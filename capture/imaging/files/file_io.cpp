@@ -1,6 +1,5 @@
 #include "capture/imaging/files/file_io.h"
 
-#include "capture/imaging/basics/picture_tools.h"
 #include "common/safe_file.h"
 
 #include <opencv2/imgcodecs.hpp>
@@ -36,7 +35,7 @@ cv::Mat CFileIO::ReadImage(const char *path)
 
 bool CFileIO::WriteImage(const char *path, cv::Mat image)
 {
-    if (!path || IsEmptyPicture(image))
+    if (!path || image.empty())
         return false;
     const std::string ending = FileEnding(path);
     if (ending.size() < 2)

@@ -126,7 +126,7 @@ bool CMultiPageTiff::WriteRGBImageInfo(TIFF *file, const cv::Mat &image)
 
 bool CMultiPageTiff::WriteGrayImageInfo(TIFF *file, const cv::Mat &image)
 {
-    if (IsEmptyPicture(image) || image.depth() != CV_8U)
+    if (IsEmptyPicture(image))
         return false;
     cv::Mat gray = ToGrayBlueHeavy(image);
     if (!gray.isContinuous())
@@ -139,7 +139,7 @@ bool CMultiPageTiff::WriteGrayImageInfo(TIFF *file, const cv::Mat &image)
 
 bool CMultiPageTiff::WriteBinaryImageInfo(TIFF *file, const cv::Mat &image)
 {
-    if (IsEmptyPicture(image) || image.depth() != CV_8U)
+    if (IsEmptyPicture(image))
         return false;
     const cv::Mat gray = ToGrayBlueHeavy(image);
     const std::vector<unsigned char> bits = PackDarkPixels(gray);

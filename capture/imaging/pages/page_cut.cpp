@@ -86,7 +86,7 @@ cv::Point2f Nearest(const std::vector<cv::Point2f> &points, cv::Point2f to)
 
 cv::Mat CCutPage::GetSubImage(const cv::Mat &source, const cv::RotatedRect &rect)
 {
-    if (IsEmptyPicture(source) || !(rect.size.width >= 1 && rect.size.height >= 1))
+    if (source.empty() || !(rect.size.width >= 1 && rect.size.height >= 1))
         return {};
     const Sampling sampling = SampleUpright(rect);
     return Resample(source, sampling.toSource, sampling.size, 255);
@@ -94,7 +94,7 @@ cv::Mat CCutPage::GetSubImage(const cv::Mat &source, const cv::RotatedRect &rect
 
 cv::Mat CCutPage::GetSubImage(const cv::Mat &source, const std::vector<cv::Point2f> &corners)
 {
-    if (IsEmptyPicture(source) || corners.size() < 4)
+    if (source.empty() || corners.size() < 4)
         return {};
     const std::vector<cv::Point2f> given(corners.begin(), corners.begin() + 4);
     if (!HasSquareCorners(given))
@@ -145,7 +145,7 @@ bool CCutPage::CutPage(cv::Mat source, std::vector<cv::Mat> &results, double thr
 
 bool CCutPage::CutPage(const cv::Mat &source, std::vector<cv::Mat> &results, cv::Rect rect)
 {
-    if (IsEmptyPicture(source))
+    if (source.empty())
         return false;
     const cv::Rect inside = rect & cv::Rect({}, source.size());
     if (inside.empty())
@@ -162,7 +162,7 @@ bool CCutPage::CutPage(const cv::Mat &source, std::vector<cv::Mat> &results, con
     cv::threshold(ToGrayBlueHeavy(source), binary, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU);
     std::vector<cv::RotatedRect> rects;
     FindRects(binary, rects, mask);
-    const cv::Mat region = GetSubImage(IsEmptyPicture(cutFrom) ? source : cutFrom, rects.back());
+    const cv::Mat region = GetSubImage(cutFrom.empty() ? source : cutFrom, rects.back());
     if (region.empty())
         return false;
     results.push_back(region);

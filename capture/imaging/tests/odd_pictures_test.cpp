@@ -43,7 +43,7 @@ TEST(OddPictures, AreSurvived)
 {
     for (const cv::Size &size : {cv::Size(0, 0), cv::Size(1, 1), cv::Size(3, 2), cv::Size(24, 19),
                                  cv::Size(1, 700), cv::Size(900, 2)}) {
-        for (int type : {CV_8UC1, CV_8UC3, CV_8UC4}) {
+        for (int type : {CV_8UC1, CV_8UC3, CV_8UC4, CV_8UC2, CV_16UC1, CV_16UC3}) {
             for (int brightness : {0, 128, 255, -1}) {
                 cv::Mat picture(size, type, cv::Scalar::all(brightness));
                 if (brightness < 0 && !picture.empty())
