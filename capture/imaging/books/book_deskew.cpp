@@ -16,7 +16,8 @@ namespace
 cv::Mat VerticalEdges(const cv::Mat &picture)
 {
     cv::Mat gradient;
-    cv::Sobel(ToGray(picture), gradient, CV_32F, 1, 0, 5);
+    cv::Sobel(ToGray(picture), gradient, CV_32F, 1, 0, 5, 1, 0,
+              cv::BORDER_DEFAULT | cv::BORDER_ISOLATED);
     return cv::abs(gradient);
 }
 
@@ -104,7 +105,7 @@ bool CDewarpImage::DetectVerticalLine(cv::Mat picture, int firstColumn, int last
     const int first = std::max(firstColumn, 0), last = std::min(lastColumn, picture.cols - 1);
     if (last < first)
         return true;
-    cv::Mat edges = VerticalEdges(picture.colRange(first, last + 1));
+    cv::Mat edges = VerticalEdges(picture).colRange(first, last + 1).clone();
     cv::erode(edges, edges, cv::Mat::ones(21, 1, CV_8U)); // only lines survive
     cv::Mat sums;
     cv::reduce(edges, sums, 0, cv::REDUCE_SUM, CV_64F);

@@ -20,6 +20,9 @@ constexpr int minNoise = 6;
 constexpr int maxNoise = 30;
 constexpr int minContrast = 14;
 
+// A page may be a part of a larger picture, and filters would look at what lies around it.
+constexpr int ownPixels = cv::BORDER_DEFAULT | cv::BORDER_ISOLATED;
+
 // How much the brightness varies around each pixel, and the level above which there is writing.
 struct LocalContrast
 {
@@ -33,7 +36,7 @@ LocalContrast MeasureContrast(const cv::Mat &gray, int window)
 {
     LocalContrast contrast;
     cv::Mat darkest, unused;
-    cv::GaussianBlur(gray, contrast.smooth, {5, 5}, 0);
+    cv::GaussianBlur(gray, contrast.smooth, {5, 5}, 0, 0, ownPixels);
     const cv::Mat element = cv::getStructuringElement(cv::MORPH_RECT, {window, window});
     cv::dilate(contrast.smooth, contrast.brightest, element);
     cv::erode(contrast.smooth, darkest, element);

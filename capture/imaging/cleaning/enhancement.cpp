@@ -66,7 +66,8 @@ bool CImageProcess::ImageSharpen(cv::Mat &source, cv::Mat &destination, int blur
         return false;
     const int size = std::max(blurSize, 3) | 1; // the filter takes odd sizes only
     cv::Mat blurred;
-    cv::GaussianBlur(source, blurred, {size, size}, size);
+    cv::GaussianBlur(source, blurred, {size, size}, size, 0,
+                     cv::BORDER_DEFAULT | cv::BORDER_ISOLATED);
     cv::addWeighted(source, 1 + amount, blurred, -amount, 0, destination);
     return true;
 }

@@ -46,6 +46,14 @@ TEST(Specks, FollowTheDefinitionOnNoise)
     EXPECT_EQ(cv::norm(page, expected), 0);
 }
 
+TEST(Binarization, SeesNothingBesideAPartOfAPicture)
+{
+    cv::Mat whole(400, 500, CV_8U, cv::Scalar(255));
+    cv::Mat page = whole(cv::Rect(50, 60, 300, 200));
+    page.setTo(170);
+    EXPECT_EQ(cv::countNonZero(CBinarization().AdaptiveThreshold(page, 121, 10, 0.35)), 300 * 200);
+}
+
 TEST(Binarization, ReadsTheSourceOnly)
 {
     cv::Mat page(300, 300, CV_8UC3, cv::Scalar(200, 210, 220));
