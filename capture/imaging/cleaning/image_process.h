@@ -59,7 +59,8 @@ public:
     bool EstimateImageDPIByRect(cv::Mat picture, float &resolution, float widthInCentimetres,
                                 cv::Mat *debugPicture);
 
-    // ---- Orientation: the skew of text lines and frames, in degrees.
+    // ---- Orientation: the skew of text lines and frames, in degrees: -45 to 45, or up to 180 when
+    // mostly upright lines are seen, whose direction has no sense of forwards.
     bool DetectOrient(cv::Mat picture, float &angle);
     cv::Mat RectifyPos(cv::Mat picture); // straightened; empty when no orientation was found
 };

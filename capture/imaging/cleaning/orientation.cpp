@@ -94,10 +94,9 @@ bool CImageProcess::DetectOrient(cv::Mat picture, float &angle)
     const cv::Mat ink = FindLongInk(gray);
     if (ink.empty())
         return false;
-    // Lines that run along the page have slopes across it, and both kinds tell the same skew.
+    // Lines that run along the page have slopes across it.
     const double peak = FindPeak(Smooth(MeasureDirections(gray, ink)));
-    const double skew = peak > 45 && peak < 135 ? peak - 90 : peak >= 135 ? peak - 180 : peak;
-    angle = static_cast<float>(skew);
+    angle = static_cast<float>(peak > 45 && peak < 135 ? peak - 90 : peak);
     return true;
 }
 
@@ -108,5 +107,6 @@ cv::Mat CImageProcess::RectifyPos(cv::Mat picture)
         return {};
     const cv::Point2f centre(static_cast<float>(picture.cols / 2),
                              static_cast<float>(picture.rows / 2));
-    return CCutPage().GetSubImage(picture, cv::RotatedRect(centre, picture.size(), angle));
+    const float skew = angle > 90 ? angle - 180 : angle; // a line has no sense of forwards
+    return CCutPage().GetSubImage(picture, cv::RotatedRect(centre, picture.size(), skew));
 }

@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace
 {
 
@@ -80,8 +82,11 @@ TEST(Orientation, TellsTheSkewOfRulesInBothDirections)
             const cv::Mat page = RuledPage(degrees, isUpright);
             float skew = 99;
             ASSERT_TRUE(CImageProcess().DetectOrient(page, skew));
-            EXPECT_NEAR(skew, degrees, 0.5) << isUpright;
-            EXPECT_EQ(CImageProcess().RectifyPos(page).size(), page.size());
+            EXPECT_NEAR(skew, isUpright && degrees < 0 ? degrees + 180 : degrees, 0.5) << isUpright;
+            const cv::Mat straight = CImageProcess().RectifyPos(page);
+            EXPECT_EQ(straight.size(), page.size());
+            ASSERT_TRUE(CImageProcess().DetectOrient(straight, skew));
+            EXPECT_NEAR(std::remainder(skew, 180), 0, 0.5) << isUpright;
         }
     }
     EXPECT_TRUE(CImageProcess().RectifyPos(Page()).empty());
