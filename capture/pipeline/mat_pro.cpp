@@ -60,7 +60,7 @@ bool HasTextLineAtBottom(const cv::Mat &card)
 
 bool CMatPro::MakeColorMode(cv::Mat source, cv::Mat &destination, int mode)
 {
-    if (source.empty() || mode < 0 || mode > 2)
+    if (IsEmptyPicture(source) || mode < 0 || mode > 2)
         return false;
     if (mode == 0) {
         destination = source;

@@ -85,6 +85,7 @@ TEST(ColorMode, MakesGrayAndBlackAndWhite)
     EXPECT_EQ(result.at<uchar>(0, 0), 29);
     for (int mode : {-1, 3})
         EXPECT_FALSE(CMatPro::MakeColorMode(red, result, mode));
+    EXPECT_FALSE(CMatPro::MakeColorMode(cv::Mat(60, 80, CV_16UC3, kRed), result, 2));
 
     cv::Mat page(400, 600, CV_8UC3, cv::Scalar(200, 210, 205));
     cv::putText(page, "TEXT", {100, 250}, cv::FONT_HERSHEY_SIMPLEX, 4, kBlack, 12);
