@@ -3,6 +3,7 @@
 #include "capture/base/log.h"
 #include "capture/base/rules/capture_rule.h"
 #include "capture/base/style.h"
+#include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/cleaning/image_process.h"
 #include "capture/pipeline/picture_conversion.h"
 
@@ -48,10 +49,8 @@ bool ResizePicture(const cv::Mat &picture, cv::Mat &result, float factor)
     const bool unchanged = factor > 0.999f && factor < 1.001f;
     if (picture.empty() || !(factor > 0) || unchanged)
         return false;
-    cv::Mat resized;
-    cv::resize(picture, resized, cv::Size(), factor, factor, cv::INTER_LINEAR);
-    result = resized;
-    return !result.empty();
+    result = Shrink(picture, factor);
+    return true;
 }
 
 bool MakeThumbnail(const QString &path, QPixmap &result, QSize size)

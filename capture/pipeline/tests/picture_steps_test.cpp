@@ -95,6 +95,13 @@ TEST(ColorMode, MakesGrayAndBlackAndWhite)
     EXPECT_EQ(result.at<uchar>(50, 50), 255);
 }
 
+TEST(Resize, LeavesSomethingOfAThinStrip)
+{
+    cv::Mat result;
+    ASSERT_TRUE(CSingleImageProThread().ResizeImage(cv::Mat(2, 900, CV_8UC3, kRed), result, 0.2f));
+    EXPECT_EQ(result.size(), cv::Size(180, 1));
+}
+
 TEST(Conversion, KeepsColorsBetweenMatricesAndPictures)
 {
     // An odd width: rows of pictures are padded.
