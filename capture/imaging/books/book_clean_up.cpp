@@ -283,7 +283,8 @@ std::vector<Letter> FindLetters(const cv::Mat &evened, const cv::Mat &within)
         letter.box = (box - cv::Point(around, around) + cv::Size(2 * around, 2 * around)) &
                      cv::Rect({}, dark.size());
         cv::divide(dark(letter.box), ground(letter.box), letter.onWhite, 255);
-        cv::cvtColor(letter.onWhite, letter.onWhite, cv::COLOR_GRAY2BGR);
+        if (evened.channels() > 1)
+            cv::cvtColor(letter.onWhite, letter.onWhite, cv::COLOR_GRAY2BGR, evened.channels());
         letters.push_back(letter);
     }
     return letters;

@@ -575,6 +575,12 @@ TEST(BookTest, AThumbGoesAndTheWordsBesideItStay)
     const cv::Mat cleaned = WithoutBackground(held, print);
     const cv::Rect words(130, 940, 100, 120);
     EXPECT_GT(InkIn(cleaned(words)), 0.9 * InkIn(WithoutBackground(print, print)(words)));
+
+    cv::Mat grayHeld, grayPrint;
+    cv::cvtColor(held, grayHeld, cv::COLOR_BGR2GRAY);
+    cv::cvtColor(print, grayPrint, cv::COLOR_BGR2GRAY);
+    const cv::Mat gray = WithoutBackground(grayHeld, grayPrint);
+    EXPECT_GT(cv::countNonZero(gray(words) < 170), 0.9 * InkIn(cleaned(words)));
     EXPECT_EQ(InkIn(cleaned(cv::Rect(0, 940, 110, 120))), 0);
 }
 
