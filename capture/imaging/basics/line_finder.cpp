@@ -146,6 +146,8 @@ StraightLine LineFinder::Trace(const cv::Point2d &normal, double distance) const
 // The positions at which the line lies in the picture, with room for the pixels beside it.
 bool LineFinder::Span(const StraightLine &line, int reach, int &first, int &last) const
 {
+    if (std::min(m_picture.cols, m_picture.rows) <= 2 * reach)
+        return false;
     double from = -1e6, to = 1e6;
     const cv::Point2d start = line.At(0), way = line.Direction();
     const auto clip = [&](double at, double step, double size) {

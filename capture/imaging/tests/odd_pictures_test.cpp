@@ -54,3 +54,14 @@ TEST(OddPictures, AreSurvived)
         }
     }
 }
+
+// What is read beside it is for the sanitizer to see.
+TEST(OddPictures, ThinStripsHaveNoRoomBesideALine)
+{
+    for (int height = 2; height < 24; height++) {
+        cv::Mat strip(height, 500, CV_8UC3, cv::Scalar::all(20));
+        strip.rowRange(height / 2, height).setTo(cv::Scalar::all(220));
+        cv::RotatedRect rect;
+        EXPECT_NO_THROW(CCutPage().GetCutRect(strip, rect, 8.0, 9, 3, 0.2f, 0.005f)) << height;
+    }
+}
