@@ -6,7 +6,9 @@ import math
 import cv2
 import numpy as np
 
-WIDTH, HEIGHT = 384, 288  # twice what the network sees
+WIDTH, HEIGHT = 384, 288
+SEEN = 192, 144  # by the network
+TOLD = SEEN[0] // 4, SEEN[1] // 4  # by it
 cv2.setNumThreads(1)
 
 # Arrays of some megabytes come and go all the time. Without this, getting their memory from the
@@ -64,7 +66,35 @@ def paper(dice):
     return dice.colour((0.05, 0.5), (0.55, 1))
 
 
+def openings(dice, picture):
+    """Windows, papers and screens in a picture: they have straight edges as a sheet has."""
+    height, width = picture.shape[:2]
+    across, down = dice.whole(1, 3), dice.whole(1, 2)
+    tall, wide = height * dice.between(0.15, 0.7) / down, width * dice.between(0.15, 0.7) / across
+    start, apart = dice.rng.uniform(0.02, 0.3, 2) * [width, height], dice.between(1.05, 1.4)
+    inside = dice.colour((0, 0.4), dice.one_of([(0.03, 0.2), (0.7, 1)]))
+    lean, rim = dice.rng.normal(0, dice.one_of([0, 0.06]), 2), dice.colour((0, 0.5), (0.05, 1)).tolist()
+    for row in range(down):
+        for column in range(across):
+            x, y = start + [column * wide * apart, row * tall * apart]
+            corners = np.float32([[x, y], [x + wide, y + lean[0] * wide], [x + wide + lean[1] * tall, y + tall], [x + lean[1] * tall, y + tall]])
+            cover = np.zeros((height, width), np.float32)
+            cv2.fillConvexPoly(cover, np.int32(corners * 8), 1, cv2.LINE_AA, 3)
+            picture = mix(picture, inside, cover * dice.between(0.7, 1))
+            cv2.polylines(picture, [np.int32(corners * 8)], True, rim, dice.whole(1, 3), cv2.LINE_AA, 3)
+            left, top, right, bottom = (int(value) for value in (x + 4, y + 4, x + wide - 4, y + tall - 4))
+            part = picture[max(0, top):max(0, bottom), max(0, left):max(0, right)]
+            if min(part.shape[:2]) > 12 and dice.chance(0.3):
+                text(dice, part, np.float32([1, 1, 1]) * (0.2 if inside.mean() > 0.5 else 0.8), fill=dice.between(0.3, 1))
+    return picture
+
+
 def photograph(dice, height, width):
+    picture = view(dice, height, width)
+    return openings(dice, np.ascontiguousarray(picture)) if min(height, width) > 60 and dice.chance(0.3) else picture
+
+
+def view(dice, height, width):
     """Something like a photograph: ground, sky, and things before them."""
     if PHOTOGRAPHS and dice.chance(0.6):
         whole = dice.one_of(PHOTOGRAPHS)
@@ -417,6 +447,88 @@ def sheet(dice, like=None, is_small=False):
     return np.clip(page, 0, 1), shape(dice, height, width, 0.06 if is_card else 0)
 
 
+def emblem(dice, area, colour):
+    """The sign of a company or a club."""
+    height, width = area.shape[:2]
+    middle, radius = (width // 2, height // 2), max(3, min(height, width) // 2 - 1)
+    colour, other = colour.tolist(), dice.colour((0, 1), (0.05, 1)).tolist()
+    around = lambda sides, size, turn: np.int32([[middle[0] + size * math.sin(turn + 2 * math.pi * i / sides), middle[1] - size * math.cos(turn + 2 * math.pi * i / sides)] for i in range(sides)])
+    kind = dice.whole(0, 4)
+    if kind == 0:
+        cv2.circle(area, middle, radius, colour, dice.one_of([-1, 1, 2, max(1, radius // 4)]), cv2.LINE_AA)
+        cv2.circle(area, middle, int(radius * dice.between(0.3, 0.8)), other, dice.one_of([-1, 1, 2]), cv2.LINE_AA)
+    elif kind == 1:
+        cv2.fillPoly(area, [around(dice.whole(3, 8), radius, dice.one_of([0, math.pi / 4]))], colour, cv2.LINE_AA)
+        cv2.fillPoly(area, [around(dice.whole(3, 8), radius * dice.between(0.3, 0.7), 0)], other, cv2.LINE_AA)
+    elif kind == 2:
+        for bar in range(dice.whole(2, 5)):
+            at = int(width * bar / 5)
+            area[int(height * dice.between(0, 0.6)):, at:at + max(2, width // 7)] = colour
+    elif kind == 3:
+        area[:] = colour
+        title(dice, area[2:-2, 2:-2], np.float32(other))
+    else:
+        title(dice, area, np.float32(colour))
+
+
+def bare_cover(dice, height, width):
+    """A book, folder or notebook with a single thing on its front, and hardly a word."""
+    value = dice.one_of([(0.03, 0.2), (0.03, 0.2), (0.1, 0.5), (0.5, 0.95)])
+    page = np.ones((height, width, 3), np.float32) * dice.colour((0, dice.one_of([0.1, 0.8])), value)
+    page *= (1 + dice.between(0, 0.12) * dice.clouds(height, width, dice.between(1.5, 60)))[..., None]
+    if dice.chance(0.3):  # the spine
+        page[:, :int(width * dice.between(0.03, 0.2))] *= dice.between(0.5, 1.5)
+    if dice.chance(0.2):
+        frame(dice, page, dice.whole(4, 30))
+    light = np.float32([1, 1, 1]) * dice.between(0.7, 1) * (1 - dice.between(0, 0.6) * np.float32([1, 0.3, 0]))
+    tall, wide = int(height * dice.between(0.06, 0.5)), int(width * dice.between(0.1, 0.75))
+    if dice.chance(0.5):
+        tall = wide = min(tall, wide)
+    top = int((height - tall) * dice.one_of([0.5, dice.between(0.05, 0.95)]))
+    left = int((width - wide) * dice.one_of([0.5, 0.5, dice.between(0.05, 0.95)]))
+    part, kind = page[top:top + tall, left:left + wide], dice.rng.random()
+    if kind < 0.5:
+        emblem(dice, part, light if page.mean() < 0.5 else dice.colour((0, 1), (0.03, 0.6)))
+    elif kind < 0.9:
+        part[:] = photograph(dice, tall, wide)
+    else:  # a label, perhaps written on
+        part[:] = paper(dice)
+        if dice.chance(0.7):
+            text(dice, part[3:-3, 4:-4], np.float32([0.2, 0.2, 0.2]), dice.between(2, 6), dice.between(0.2, 1))
+    if dice.chance(0.3):
+        at = dice.one_of([0.04, 0.86])
+        title(dice, page[int(at * height):int((at + 0.1) * height), width // 10:], light if page.mean() < 0.5 else light * 0.2)
+    return np.clip(page, 0, 1)
+
+
+def framed_page(dice, height, width):
+    """Certificates, menus and title pages: a frame, blank paper outside, and little within."""
+    page = np.ones((height, width, 3), np.float32) * paper(dice)
+    at = frame(dice, page, int(min(height, width) * dice.between(0.03, 0.16)))
+    inside, ink = page[at:height - at, at:width - at], dice.one_of([np.float32([0.15, 0.15, 0.15]), dice.colour((0.3, 1), (0.1, 0.7))])
+    if min(inside.shape[:2]) < 30:
+        return page
+    if dice.chance(0.2):
+        inside[:] = photograph(dice, *inside.shape[:2])
+    else:
+        dice.one_of([sparse, text, front, lambda dice, area, ink: fill(dice, area, ink)])(dice, inside, ink)
+    return np.clip(page, 0, 1)
+
+
+def easily_lost(dice):
+    """A page that is easily taken for a desk when it fills the photograph."""
+    long_side, ratio = dice.whole(230, 380), dice.one_of([1.414, 1.414, 1.294, 1.333, 1.5])
+    height, width = (long_side, int(long_side / ratio))[::dice.one_of([1, -1])]
+    kind = dice.rng.random()
+    if kind < 0.45:
+        page = bare_cover(dice, height, width)
+    elif kind < 0.75:
+        page = framed_page(dice, height, width)
+    else:
+        page = np.clip(photograph(dice, height, width), 0, 1)
+    return np.ascontiguousarray(page), shape(dice, height, width)
+
+
 def book(dice):
     """An open book: two pages that bend towards where they meet, and are darker there."""
     left = sheet(dice)[0]
@@ -471,6 +583,23 @@ def corner_marks(dice, mat):
             for x, right in ((left, 1), (width - 1 - left, -1)):
                 cv2.line(mat, (x, y), (x + right * min(arm, width // 2 - left), y), colour, 1, cv2.LINE_AA)
                 cv2.line(mat, (x, y), (x, y + down * min(arm, height // 2 - top)), colour, 1, cv2.LINE_AA)
+
+
+def cutting_mat(dice, height, width):
+    """A grid within a frame, every few lines stronger, and perhaps lines across."""
+    mat = np.ones((height, width, 3), np.float32) * dice.one_of([dice.colour((0.3, 0.8), (0.15, 0.6)), np.float32([0.3, 0.42, 0.1]), np.float32([0.08, 0.08, 0.08])])
+    line = mat[0, 0] + (dice.colour((0, 0.3), (0.8, 1)) - mat[0, 0]) * dice.between(0.3, 0.9)
+    rim, step, strong = dice.whole(3, 14), dice.between(3, 14), dice.whole(4, 10)
+    inside = mat[rim:height - rim, rim:width - rim]
+    for number, at in enumerate(np.arange(0, max(inside.shape[:2]), step)):
+        share = 0.7 if number % strong == 0 else 0.25
+        for part in (inside[int(at):int(at) + 1], inside[:, int(at):int(at) + 1]):
+            part += (line - part) * share
+    for _ in range(dice.whole(0, 4)):
+        angle = dice.one_of([math.pi / 6, math.pi / 4, math.pi / 3])
+        cv2.line(inside, (0, inside.shape[0]), (int(999 * math.cos(angle)), int(inside.shape[0] - 999 * math.sin(angle))), line.tolist(), 1, cv2.LINE_AA)
+    cv2.rectangle(mat, (rim, rim), (width - rim - 1, height - rim - 1), line.tolist(), 1)
+    return mat
 
 
 def newspaper(dice, height, width):
@@ -553,7 +682,7 @@ def desk(dice, height=HEIGHT, width=WIDTH):
         return mix(ones * base, other, cv2.GaussianBlur(pattern, (0, 0), 0.6) * dice.between(0.2, 1)) * folds[..., None]
     if kind < 0.81:  # a mat on a desk: its rim is in view, marks are printed on it
         below = desk(dice, height, width)
-        mat = ones * dice.colour((0, 0.6), dice.one_of([(0.03, 0.25), (0.1, 0.6), (0.6, 0.95)]))
+        mat = cutting_mat(dice, height, width) if dice.chance(0.4) else ones * dice.colour((0, 0.6), dice.one_of([(0.03, 0.25), (0.1, 0.6), (0.6, 0.95)]))
         line = dice.colour((0, 0.4), (0.5, 0.95)).tolist()
         for _ in range(dice.whole(0, 4)):
             corner = dice.whole(-50, width // 2), dice.whole(-50, height // 2)
@@ -648,8 +777,15 @@ class Scene:
         plain *= (1 + dice.between(0, 0.15) * dice.clouds(*size, dice.between(2, 60)))[..., None]
         centre = quad.mean(0)
         grown = lambda least, most: centre + (quad - centre) * dice.rng.uniform(least, most, 2) + dice.rng.normal(0, 2, 2)
+        if not is_book and dice.chance(0.25):
+            self.put(plain, shape(dice, *size, 0.03), np.float32(grown(1.04, 1.3)), 1)
+            self.clip = True
+            return
         if not is_book and dice.chance(0.6):
-            corner_marks(dice, plain)
+            if dice.chance(0.5):
+                plain = cutting_mat(dice, *size)
+            else:
+                corner_marks(dice, plain)
             far = (quad[2] - quad[0]) * dice.rng.uniform(-0.4, 0.4, 2)
             self.put(plain, shape(dice, *size, dice.one_of([0, 0.04])), np.float32(grown(1.5, 3.5) + far))
             return
@@ -657,6 +793,20 @@ class Scene:
         if is_book:
             leaves = np.ones((*size, 3), np.float32) * dice.between(0.6, 0.95) * (1 - 0.25 * dice.rng.random(250))[None, :, None]
             self.unsure = np.maximum(self.unsure, self.put(np.float32(leaves), shape(dice, *size), np.float32(grown(1, 1.05)), 1))
+
+    clip = False
+
+    def put_clip(self, quad):
+        """What holds a sheet on its board."""
+        dice, at = self.dice, self.dice.one_of([0, 0, 0, 1, 2, 3])
+        edge, other = quad[at], quad[(at + 1) % 4]
+        middle, along = (edge + other) / 2, other - edge
+        inwards = quad.mean(0) - middle
+        inwards /= np.linalg.norm(inwards)
+        cover, colours = self.stick(middle - along * dice.between(0.1, 0.3) + inwards * dice.between(-8, 8), math.atan2(*along[::-1]),
+                                    np.linalg.norm(along) * dice.between(0.2, 0.6), dice.between(10, 36), dice.colour((0, 0.15), (0.1, 0.95)), False)
+        colours *= (1 + 0.2 * dice.noise(HEIGHT, WIDTH, 200, 12))[..., None]
+        self.lay(cover, colours, dice.between(1, 4))
 
     def lay_over(self, quad, area):
         """A smaller paper over the sheet's edge: a card, a note, or a ticket or receipt, which may be
@@ -694,7 +844,12 @@ class Scene:
             if dice.chance(0.6):
                 colours *= (1 - 0.4 * (np.arange(WIDTH) % dice.whole(2, 6) == 0))[None, :, None]
         elif kind < 0.75:
-            cover, colours = self.stick(at, angle, dice.between(50, 100), dice.between(30, 50), colour * 0.3, False)
+            long, wide = dice.between(60, 150), dice.between(32, 72)
+            cover, colours = self.stick(at, angle, long, wide, colour * 0.3, False)
+            if dice.chance(0.4):  # its screen is lit
+                way = np.float32([math.cos(angle), math.sin(angle)])
+                screen = self.stick(at + way * 4, angle, long - 8, wide - 6, colour, False)[0]
+                colours = mix(colours, dice.colour((0, 0.9), (0.3, 1)), screen)
         else:
             cover = np.zeros((HEIGHT, WIDTH), np.float32)
             radius = dice.whole(8, 45)
@@ -727,7 +882,7 @@ class Scene:
         """Lamps, their shadows, and the camera."""
         dice, picture = self.dice, self.picture
         if self.is_drawn:
-            return np.clip(cv2.resize(picture, (WIDTH // 2, HEIGHT // 2), interpolation=cv2.INTER_AREA) * 255, 0, 255).astype(np.uint8)
+            return np.clip(small(picture) * 255, 0, 255).astype(np.uint8)
         y, x = np.mgrid[0:HEIGHT, 0:WIDTH].astype(np.float32)
         lamp = dice.between(-0.3, 1.3) * WIDTH, dice.between(-0.3, 1.3) * HEIGHT
         picture = picture * (1 / (1 + ((x - lamp[0]) ** 2 + (y - lamp[1]) ** 2) / WIDTH ** 2 * dice.between(0, 0.8)))[..., None]
@@ -743,16 +898,16 @@ class Scene:
         picture = picture * np.float32([dice.between(0.82, 1.12), 1, dice.between(0.9, 1.12)])
         picture = picture / max(0.15, np.percentile(picture[::6, ::6], 97)) * dice.between(0.55, 1.05)
         picture = np.clip(picture, 0, 1) ** dice.between(0.75, 1.25)
-        small = cv2.resize(picture, (WIDTH // 2, HEIGHT // 2), interpolation=cv2.INTER_AREA)
+        picture = small(picture)
         if dice.chance(0.3):
-            small = cv2.GaussianBlur(small, (0, 0), dice.between(0.3, 0.8))
-        small += dice.between(0, 0.012) * dice.rng.standard_normal(small.shape).astype(np.float32)
-        return np.clip(small * 255, 0, 255).astype(np.uint8)
+            picture = cv2.GaussianBlur(picture, (0, 0), dice.between(0.3, 0.8))
+        picture += dice.between(0, 0.012) * dice.rng.standard_normal(picture.shape).astype(np.float32)
+        return np.clip(picture * 255, 0, 255).astype(np.uint8)
 
 
-def place(dice, scene, aspect):
+def place(dice, scene, aspect, fills=False):
     """Corners of the sheet: wholly in view, running out of it, or filling it."""
-    kind = dice.rng.random()
+    kind = dice.one_of([dice.between(0, 0.24), dice.between(0.82, 0.97)]) if fills else dice.rng.random()
     middle = np.float32([WIDTH, HEIGHT]) / 2
     scene.tilt = dice.between(0, 0.0006) if dice.chance(0.7) else 0
     angle = dice.one_of([0, math.pi / 2, math.pi]) + dice.rng.normal() * 0.06 if dice.chance(0.65) else dice.between(0, 2 * math.pi)
@@ -787,8 +942,37 @@ def place(dice, scene, aspect):
     return scene.corners(aspect, dice.between(2, 3.2) * WIDTH, middle + dice.rng.normal(size=2) * 20, angle)
 
 
+def small(picture):
+    return cv2.resize(picture, SEEN, interpolation=cv2.INTER_AREA)
+
+
+def small_mask(mask):
+    return (cv2.resize(mask, TOLD, interpolation=cv2.INTER_AREA) * 255).astype(np.uint8)
+
+
+def lay_alone(dice, scene):
+    """A card, a passport or a small picture in the middle of a plain desk: what a cover with a label
+    looks like too. Returns it, its shape and its corners."""
+    if dice.chance(0.7):
+        value = dice.one_of([(0.1, 0.3), (0.3, 0.7), (0.7, 0.95)])
+        scene.picture[:] = dice.colour((0, dice.one_of([0.05, 0.5])), value) * (1 + dice.between(0, 0.03) * dice.clouds(HEIGHT, WIDTH, dice.between(1, 90)))[..., None]
+    if dice.chance(0.5):
+        printed, cover = sheet(dice, is_small=True)
+    else:  # a passport
+        printed = bare_cover(dice, 200, dice.one_of([142, 142, 282]))
+        cover = shape(dice, *printed.shape[:2], 0.03)
+    centre = np.float32([WIDTH, HEIGHT]) * dice.rng.uniform(0.35, 0.65, 2)
+    angle = dice.one_of([0, math.pi / 2]) + dice.rng.normal() * dice.one_of([0.05, 0.05, 0.5])
+    return printed, cover, scene.corners(printed.shape[1] / printed.shape[0], dice.between(0.15, 0.5) * WIDTH, centre, angle)
+
+
+def on_edge(dice, quad):
+    at = dice.whole(0, 3)
+    return quad[at] + (quad[(at + 1) % 4] - quad[at]) * dice.between(0.1, 0.9)
+
+
 def draw(seed):
-    """A photograph of 192 x 144 pixels, where its page is, where that is open, and where papers lie
+    """A photograph as small as the network sees it, where its page is, where that is open, and where papers lie
     over the page's edge (all 0 to 255)."""
     dice = Dice(seed)
     scene = Scene(dice)
@@ -797,11 +981,15 @@ def draw(seed):
     if not dice.chance(0.09):
         like = scene.picture.mean((0, 1)) if dice.chance(0.18) else None
         is_book = dice.chance(0.14)
-        printed, cover = book(dice) if is_book else sheet(dice, like)
+        is_alone = not is_book and dice.chance(0.3)
+        is_bare = not is_book and dice.chance(0.25)
+        printed, cover = book(dice) if is_book else easily_lost(dice) if is_bare else sheet(dice, like)
         if dice.chance(0.5 if scene.is_drawn else 0.01):
             printed[:] = paper(dice)
-        quad = place(dice, scene, printed.shape[1] / printed.shape[0])
-        if dice.chance(0.5 if is_book else 0.28):
+        quad = place(dice, scene, printed.shape[1] / printed.shape[0], is_bare and dice.chance(0.8))
+        if is_alone:
+            printed, cover, quad = lay_alone(dice, scene)
+        if dice.chance(0.5 if is_book else 0 if is_alone else 0.28):
             scene.put_below(quad, is_book)
         area = cv2.contourArea(np.float32(quad))
         others = []
@@ -824,15 +1012,63 @@ def draw(seed):
         if dice.chance(0.25):
             for _ in range(dice.one_of([1, 1, 1, 2])):
                 scene.lay_over(quad, area)
+        if scene.clip:
+            scene.put_clip(quad)
         for _ in range(dice.one_of([0, 0, 0, 0, 1, 2])):
             scene.thing(np.float32([dice.between(0, WIDTH), dice.between(0, HEIGHT)]))
+        if dice.chance(0.2):
+            scene.thing(np.clip(on_edge(dice, quad), 0, [WIDTH, HEIGHT]).astype(np.float32))
         for _ in range(dice.one_of([0, 0, 0, 0, 1, 1, 2])):
-            at = dice.whole(0, 3)
-            edge = quad[at] + (quad[(at + 1) % 4] - quad[at]) * dice.between(0.1, 0.9)
+            edge = on_edge(dice, quad)
             towards = quad.mean(0) - edge
             scene.hand(np.clip(edge, 0, [WIDTH, HEIGHT]) + towards * dice.between(0, 0.4), math.atan2(towards[1], towards[0]))
-    shrink = lambda mask: (cv2.resize(mask, (48, 36), interpolation=cv2.INTER_AREA) * 255).astype(np.uint8)
-    return scene.light(), shrink(scene.page), shrink(scene.unsure), shrink(scene.over)
+    return scene.light(), small_mask(scene.page), small_mask(scene.unsure), small_mask(scene.over)
+
+
+def known_sheets(path):
+    """Where sheets lie in a photograph: beside NAME.jpg a NAME.txt holds the corners of one in each
+    line ("x y x y x y x y"), the one that is meant first. None where the page fills the photograph: a
+    line "fills-frame" and no corners."""
+    with open(path[:-3] + "txt") as truth:
+        lines = truth.read().splitlines()
+    sheets = [np.float32(line.split()).reshape(-1, 2) for line in lines if line != "fills-frame"]
+    return None if lines and not sheets else sheets
+
+
+def draw_photograph(path, seed):
+    """The same as draw() for a photograph in which it is known where the sheets lie: the whole of it,
+    or a part, perhaps turned a little."""
+    dice, size = Dice(seed), np.float32([WIDTH, HEIGHT])
+    with open(path, "rb") as file:
+        coded = np.frombuffer(file.read(), np.uint8)
+    picture, sheets = cv2.imdecode(coded, cv2.IMREAD_COLOR), known_sheets(path)
+    full = np.float32(picture.shape[1::-1])
+    while picture.shape[1] > 2 * WIDTH:
+        picture = cv2.resize(picture, None, fx=0.5, fy=0.5, interpolation=cv2.INTER_AREA)
+    move = np.diag(np.float32([*size / full, 1]))
+    if dice.chance(0.4):
+        nearer = dice.between(1, dice.one_of([1.15, 1.6]))
+        turn = cv2.getRotationMatrix2D(tuple(map(float, size / 2)), dice.between(-3, 3) * (nearer > 1.1), nearer)
+        turn[:, 2] += (nearer - 1) * 0.45 * dice.rng.uniform(-1, 1, 2) * size
+        move = np.vstack([turn, [0, 0, 1]]) @ move
+    shrunk = move @ np.diag([*full / np.float32(picture.shape[1::-1]), 1])
+    seen = cv2.warpPerspective(picture, shrunk, (WIDTH, HEIGHT), flags=cv2.INTER_LINEAR, borderMode=cv2.BORDER_REPLICATE)
+    masks = []
+    for sheet in sheets or []:
+        mask = np.zeros((HEIGHT, WIDTH), np.float32)
+        cv2.fillPoly(mask, [np.int32(cv2.perspectiveTransform(sheet[None], move) * 16)], 1, cv2.LINE_AA, 4)
+        masks.append(mask)
+    page, unsure, over = (np.zeros((HEIGHT, WIDTH), np.float32) for _ in range(3))
+    if sheets is None:
+        page[:] = 1
+    elif masks:
+        page = masks[0]
+        for other in masks[1:]:
+            if (other * page).sum() < 30:  # one that lies apart may as well be meant
+                unsure = np.maximum(unsure, other)
+            else:
+                over = np.maximum(over, other)
+    return small(seen), small_mask(page), small_mask(unsure * (1 - page)), small_mask(over)
 
 
 PHOTOGRAPHS = []

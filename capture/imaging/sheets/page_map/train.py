@@ -2,16 +2,20 @@
 """Trains a network that tells where a sheet lies in a photograph, and where smaller papers lie over
 its edge (see ../page_map.h).
 
-train.py MINUTES NETWORK.ONNX [SCENES] [PHOTOGRAPH...]
+train.py [-l LEARNING] [-d DRAWING] [-j SCENES] MINUTES NETWORK.ONNX [FOLDER...]
 
 Needs Debian's python3-torch, python3-onnx and python3-opencv. Learns from scenes that it draws
-itself (see scenes.py); photographs of anything are printed on their sheets, those in a folder named
-"desks" lie below them: wood, cloth, stone. SCENES is a folder that photograph-scenes has filled:
-how well the network does there is told now and then. It goes on from page_map.pt or else from
-NETWORK.ONNX, where there is one. The one in use took more than eight hours on four busy cores, and
-learned from 100,000 photographs as well that three other programs drew, which aren't kept: rather
-go on from it than begin anew.
+itself (see scenes.py). The folders hold pictures: photographs beside which a text file tells where
+their sheets lie are learned from as well, whoever made them (see scenes.known_sheets; more may come
+in meanwhile); others are printed on the sheets, and those of a folder named "desks" lie below them:
+wood, cloth, stone. SCENES is a folder that photograph-scenes has filled: how well the network does
+there is told now and then. It goes on from page_map.pt or else from NETWORK.ONNX, where there is
+one, and saves both every minute. The one in use took more than nine hours on four busy cores, and
+learned from 120,000 photographs as well that other programs drew, which aren't kept: rather go on
+from it than begin anew. Judge by page-trial, on cards and passports too: what teaches it that a
+cover with a label fills the photograph also makes it take a card on a plain desk for such a label.
 """
+import argparse
 import glob
 import multiprocessing
 import os
@@ -30,7 +34,9 @@ from torch.optim.swa_utils import AveragedModel
 import scenes
 
 ROOM = 16000  # scenes to learn from at a time; new ones take the place of the oldest
-SHAPES = ((ROOM, 144, 192, 3), (ROOM, 36, 48), (ROOM, 36, 48), (ROOM, 36, 48))
+SHAPES = ((ROOM, *scenes.SEEN[::-1], 3),) + 3 * ((ROOM, *scenes.TOLD[::-1]),)
+PHOTOGRAPHED = 0.4  # share of photographs with truth, where there are any
+KNOWN_WELL, REPEATED = 0.03, 0.25  # mean error of scenes that teach little; how many of them are kept
 FASTEST, GOING_ON = 2e-3, 5e-4  # learning rates
 LEARNED = "page_map.pt"
 
@@ -94,14 +100,47 @@ def rooms_in(blocks):
     return [np.ndarray(shape, np.uint8, buffer=block.buf) for shape, block in zip(SHAPES, blocks)]
 
 
-def draw_scenes(worker, workers, seed, names, photographs, drawn):
-    is_desk = lambda path: os.path.basename(os.path.dirname(path)) == "desks"
-    scenes.use_photographs([path for path in photographs if not is_desk(path)])
-    scenes.use_textures([path for path in photographs if is_desk(path)])
+def pictures_in(folders):
+    """Those with truth, those to print, and desks."""
+    paths = [path for folder in folders for path in glob.glob(folder + "/*.jpg")]
+    desks = [path for path in paths if os.path.basename(os.path.dirname(path)) == "desks"]
+    known = [path for path in paths if os.path.exists(path[:-3] + "txt")]
+    return known, sorted(set(paths) - set(known) - set(desks)), desks
+
+
+class Known:
+    """What the network that training goes on from tells rightly already."""
+
+    def __init__(self, path):
+        self.net = cv2.dnn.readNetFromONNX(path) if os.path.exists(path) else None
+
+    def includes(self, picture, page, unsure, over):
+        if self.net is None:
+            return False
+        self.net.setInput(cv2.dnn.blobFromImage(picture, 1 / 255, scenes.SEEN, (127.5, 127.5, 127.5)))
+        told, sure = 1 / (1 + np.exp(-self.net.forward()[0])), 1 - np.maximum(unsure, over * (page < 128)) / 255
+        return max(np.mean(np.abs(told[0] - page / 255) * sure), 2 * np.mean(np.abs(told[1] - over / 255))) < KNOWN_WELL
+
+
+def draw_scenes(worker, workers, seed, names, network, folders, drawn):
+    known, printed, desks = pictures_in(folders)
+    scenes.use_photographs(printed)
+    scenes.use_textures(desks)
     blocks = [shared_memory.SharedMemory(name) for name in names]
-    rooms, number = rooms_in(blocks), worker
+    rooms, number, rng, easy = rooms_in(blocks), worker, np.random.default_rng([seed, worker]), Known(network)
     while True:
-        for room, part in zip(rooms, scenes.draw([seed, number])):
+        if number // workers % 2000 == 1999:
+            known = pictures_in(folders)[0]
+        if known and rng.random() < PHOTOGRAPHED:
+            path = known[rng.integers(len(known))]
+            if not os.path.exists(path):
+                continue
+            scene = scenes.draw_photograph(path, rng.integers(1 << 40))
+        else:
+            scene = scenes.draw(rng.integers(1 << 40))
+        if rng.random() > REPEATED and easy.includes(*scene):
+            continue
+        for room, part in zip(rooms, scene):
             room[number % ROOM] = part
         number += workers
         drawn.value = number
@@ -132,14 +171,11 @@ def load(folder):
     """Photographs and where their sheets lie, as small as the network sees and tells them."""
     loaded = []
     for path in sorted(glob.glob(folder + "/*.jpg")):
-        picture, page = cv2.imread(path), np.zeros((36, 48), np.uint8)
-        for line in open(path[:-3] + "txt"):
-            if line[0].isalpha():  # it fills the picture
-                page[:] = 1
-                continue
-            outline = np.float32(line.split()).reshape(-1, 2) * [48 / picture.shape[1], 36 / picture.shape[0]]
-            cv2.fillPoly(page, [np.int32(outline * 16)], 1, shift=4)
-        loaded.append((cv2.resize(picture, (192, 144), interpolation=cv2.INTER_AREA), page > 0))
+        picture, sheets = cv2.imread(path), scenes.known_sheets(path)
+        page = np.full(scenes.TOLD[::-1], sheets is None, np.uint8)
+        for sheet in sheets or []:
+            cv2.fillPoly(page, [np.int32(sheet * scenes.TOLD / picture.shape[1::-1] * 16)], 1, shift=4)
+        loaded.append((scenes.small(picture), page > 0))
     return loaded
 
 
@@ -153,11 +189,13 @@ def judge(net, judged):
     return np.mean([(tells & page).sum() / (tells | page).sum() if page.any() else 1 - tells.mean() for tells, (_, page) in zip(told, judged)])
 
 
-def learn(net, rooms, drawn, minutes, fastest, judged):
-    """Returns the network with weights that are averaged over the last thousand steps: it knows more
-    than after any one of them."""
+def learn(net, rooms, drawn, minutes, fastest, shared, own, tell):
+    """Several processes learn, each by itself on one core, and now and then go on from the mean of what
+    all have learned: threads would wait for each other at every layer where others use the machine
+    too. Tells the network now and then with weights that are averaged over the last fifth of all
+    steps: it knows more than after any one of them."""
     rng = np.random.default_rng()
-    averaged = AveragedModel(net, avg_fn=lambda mean, new, count: mean + (new - mean) / min(count + 1, 1000), use_buffers=True)
+    averaged = AveragedModel(net, avg_fn=lambda mean, new, count: mean + (new - mean) * min(1, 5 / (count + 1)), use_buffers=True)
     optimizer = torch.optim.AdamW(net.parameters(), weight_decay=1e-4)
     began = said = time.time()
     steps, mean = 0, 0.7
@@ -166,29 +204,51 @@ def learn(net, rooms, drawn, minutes, fastest, judged):
         for group in optimizer.param_groups:
             group["lr"] = fastest * min(1, (steps + 1) / 100) * max(0.01, 0.5 + 0.5 * np.cos(np.pi * share))
         pictures, truth, weight = batch(rooms, min(ROOM, min(count.value for count in drawn)), 48, rng)
-        told = net(pictures.to(memory_format=torch.channels_last))
+        with torch.autocast("cpu", torch.bfloat16):  # much faster where the processor knows these numbers
+            told = net(pictures.to(memory_format=torch.channels_last))
+        told = told.float()
         stress_mistakes(weight, told, truth)
         loss = functional.binary_cross_entropy_with_logits(told, truth, weight=weight)
         optimizer.zero_grad()
         loss.backward()
         optimizer.step()
-        averaged.update_parameters(net)
         steps, mean = steps + 1, mean * 0.99 + float(loss) * 0.01
-        if time.time() - said > 60:
-            said = time.time()
-            print("%d minutes, %d steps: loss %.4f" % ((said - began) / 60, steps, mean), "overlap %.3f" % judge(averaged.module, judged) if judged else "", flush=True)
-    return averaged.module
+        if steps % 10 == 0:
+            for part, everyones in zip(net.parameters(), shared):
+                everyones[own] = part.data
+                part.data.copy_(everyones.mean(0))
+        if own == 0:
+            averaged.update_parameters(net)
+            if time.time() - said > 60:
+                said = time.time()
+                tell(averaged.module, "%d minutes, %d steps: loss %.4f" % ((said - began) / 60, steps, mean))
+    if own == 0:
+        tell(averaged.module, "the end")
+
+
+def save(net, result):
+    torch.save(net.state_dict(), LEARNED)
+    net.eval()
+    torch.onnx.export(net, torch.zeros(1, 3, *scenes.SEEN[::-1]), result, opset_version=11, input_names=["picture"], output_names=["page"])
+    net.train()
 
 
 def main():
-    minutes, result = float(sys.argv[1]), sys.argv[2]
-    judged = load(sys.argv[3]) if len(sys.argv) > 3 else []
-    workers = max(1, os.cpu_count() // 2)
-    torch.set_num_threads(workers)
+    options = argparse.ArgumentParser()
+    options.add_argument("-l", "--learning", type=int, default=max(1, os.cpu_count() // 2), help="processes that learn")
+    options.add_argument("-d", "--drawing", type=int, default=max(1, os.cpu_count() // 2), help="processes that draw")
+    options.add_argument("-j", "--judge", metavar="SCENES")
+    options.add_argument("minutes", type=float)
+    options.add_argument("network")
+    options.add_argument("folders", nargs="*")
+    given = options.parse_args()
+    judged = load(given.judge) if given.judge else []
+    torch.set_num_threads(1)
+    torch.set_flush_denormal(True)
     blocks = [shared_memory.SharedMemory(create=True, size=int(np.prod(shape))) for shape in SHAPES]
-    drawn = [multiprocessing.Value("q", 0) for _ in range(workers)]
+    drawn = [multiprocessing.Value("q", 0) for _ in range(given.drawing)]
     names, seed = [block.name for block in blocks], int(time.time())
-    drawing = [multiprocessing.Process(target=draw_scenes, args=(i, workers, seed, names, sys.argv[4:], drawn[i]), daemon=True) for i in range(workers)]
+    drawing = [multiprocessing.Process(target=draw_scenes, args=(i, given.drawing, seed, names, given.network, given.folders, drawn[i]), daemon=True) for i in range(given.drawing)]
     for process in drawing:
         process.start()
     while min(count.value for count in drawn) < 1000:
@@ -197,15 +257,24 @@ def main():
     net, goes_on = PageNet(), True
     if os.path.exists(LEARNED):
         net.load_state_dict(torch.load(LEARNED))
-    elif os.path.exists(result):
-        resume(net, result, batch(rooms_in(blocks), 1000, 500, np.random.default_rng())[0])
+    elif os.path.exists(given.network):
+        resume(net, given.network, batch(rooms_in(blocks), 1000, 500, np.random.default_rng())[0])
     else:
         goes_on = False
-    net = learn(net.to(memory_format=torch.channels_last), rooms_in(blocks), drawn, minutes, GOING_ON if goes_on else FASTEST, judged)
-    torch.save(net.state_dict(), LEARNED)
-    torch.onnx.export(net.eval(), torch.zeros(1, 3, 144, 192), result, opset_version=11, input_names=["picture"], output_names=["page"])
+    net.to(memory_format=torch.channels_last)
 
-    for process in drawing:
+    def tell(learned, progress):
+        print(progress, "overlap %.3f" % judge(learned, judged) if judged else "", flush=True)
+        save(learned, given.network)
+
+    shared = [torch.stack([part.data] * given.learning).share_memory_() for part in net.parameters()]
+    common = net, rooms_in(blocks), drawn, given.minutes, GOING_ON if goes_on else FASTEST, shared
+    others = [multiprocessing.Process(target=learn, args=(*common, i, None), daemon=True) for i in range(1, given.learning)]
+    for process in others:
+        process.start()
+    learn(*common, 0, tell)
+
+    for process in drawing + others:
         process.terminate()
     for block in blocks:
         block.close()
