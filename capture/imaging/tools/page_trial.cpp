@@ -36,6 +36,10 @@ struct Answer
     double others = 0;  // relative to the sheets
 
     bool IsExact() const { return isRight && covered > 0.99 && others < 0.01; }
+    const char *Fault() const
+    {
+        return isRight ? "" : corners.empty() ? "kept whole" : covered < 0.92 ? "lost" : "too much";
+    }
 };
 
 struct Trial
@@ -69,12 +73,18 @@ Truth ReadTruth(const std::string &picture)
 Answer Judge(const Outline &corners, const Truth &truth, cv::Size frame)
 {
     Answer answer{corners, false, 1, 0};
-    if (corners.empty()) {
-        answer.isRight = truth.fillsFrame || truth.sheets.empty();
+    if (corners.empty() && !truth.sheets.empty()) {
+        answer.isRight = Judge(FrameOf(frame), truth, frame).isRight; // hardly any desk is in view
         return answer;
     }
-    if (truth.sheets.empty())
+    if (corners.empty()) {
+        answer.isRight = true;
         return answer;
+    }
+    if (truth.sheets.empty()) {
+        answer.covered = truth.fillsFrame ? CommonArea(corners, FrameOf(frame)) / frame.area() : 0;
+        return answer;
+    }
     const Outline seen = CommonPart(corners, FrameOf(frame));
     Outline all, box(4);
     for (const Outline &sheet : truth.sheets) {
@@ -182,6 +192,7 @@ int main(int argc, char **argv)
     {
         int all = 0, plain = 0, perspective = 0, exact = 0;
     };
+    std::map<std::string, int> faults;
     std::map<std::string, Count> counts;
     for (const Trial &trial : trials) {
         const std::string name = trial.file.substr(trial.file.rfind('/') + 1);
@@ -191,13 +202,16 @@ int main(int argc, char **argv)
         count.perspective += trial.perspective.isRight;
         count.exact += trial.perspective.IsExact();
         if (!trial.plain.isRight || !trial.perspective.isRight)
-            printf("%-24s covered %.2f, others %.2f; in perspective %.2f, %.2f\n", name.c_str(),
+            printf("%-24s covered %.2f, others %.2f; in perspective %.2f, %.2f: %s\n", name.c_str(),
                    trial.plain.covered, trial.plain.others, trial.perspective.covered,
-                   trial.perspective.others);
+                   trial.perspective.others, trial.plain.Fault());
+        faults[trial.plain.Fault()]++;
     }
     for (const auto &[kind, count] : counts)
         printf("%-14s %4d photographs, right: %4d upright, %4d in perspective, to 1 %%: %4d\n",
                kind.c_str(), count.all, count.plain, count.perspective, count.exact);
+    for (const auto &[fault, count] : faults)
+        printf("%s: %d\n", fault.empty() ? "right" : fault.c_str(), count);
     if (argc > 2)
         DrawWrongOnes(trials, argv[2]);
     return 0;
