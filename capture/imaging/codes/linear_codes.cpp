@@ -163,14 +163,22 @@ int MostRows(const std::vector<ScannedCode> &codes)
     return most;
 }
 
+// Whether a single check digit is all that tells a wrong number, which lets every tenth pass.
+bool HasOneCheckDigit(const ScannedCode &code)
+{
+    return code.name.compare(0, 3, "EAN") == 0 || code.name.compare(0, 3, "UPC") == 0;
+}
+
 // A row along the ends of the bars may read a character differently from all the others.
 std::vector<ScannedCode> ScanRows(const cv::Mat &cut)
 {
-    constexpr int outvoted = 3; // times as many rows
+    constexpr int outvoted = 3;    // times as many rows
+    constexpr double agree = 0.45; // of the rows, or blurred bars are misread alike in some
     std::vector<ScannedCode> found, codes;
     ScanWithZBar(cut, CodeKinds::AllButQr, found);
     for (const ScannedCode &code : found)
-        if (std::none_of(found.begin(), found.end(), [&code](const ScannedCode &other) {
+        if ((!HasOneCheckDigit(code) || RowsOf(code) >= agree * cut.rows) &&
+            std::none_of(found.begin(), found.end(), [&code](const ScannedCode &other) {
                 return other.name == code.name && other.text.size() == code.text.size() &&
                        RowsOf(other) > outvoted * RowsOf(code);
             }))
