@@ -163,26 +163,34 @@ int MostRows(const std::vector<ScannedCode> &codes)
     return most;
 }
 
-// Whether a single check digit is all that tells a wrong number, which lets every tenth pass.
-bool HasOneCheckDigit(const ScannedCode &code)
-{
-    return code.name.compare(0, 3, "EAN") == 0 || code.name.compare(0, 3, "UPC") == 0;
-}
-
 // A row along the ends of the bars may read a character differently from all the others.
 std::vector<ScannedCode> ScanRows(const cv::Mat &cut)
 {
-    constexpr int outvoted = 3;    // times as many rows
-    constexpr double agree = 0.45; // of the rows, or blurred bars are misread alike in some
+    constexpr int outvoted = 3; // times as many rows
     std::vector<ScannedCode> found, codes;
     ScanWithZBar(cut, CodeKinds::AllButQr, found);
     for (const ScannedCode &code : found)
-        if ((!HasOneCheckDigit(code) || RowsOf(code) >= agree * cut.rows) &&
-            std::none_of(found.begin(), found.end(), [&code](const ScannedCode &other) {
+        if (std::none_of(found.begin(), found.end(), [&code](const ScannedCode &other) {
                 return other.name == code.name && other.text.size() == code.text.size() &&
                        RowsOf(other) > outvoted * RowsOf(code);
             }))
             codes.push_back(code);
+    return codes;
+}
+
+// Some rows of blurred bars are misread alike, and a single check digit lets every tenth wrong
+// number pass. So many rows must tell a product's number, or another picture of the bars as well.
+std::vector<ScannedCode> WithoutDoubtful(std::vector<ScannedCode> codes,
+                                         const std::vector<ScannedCode> &others, int rows)
+{
+    constexpr double many = 0.45;
+    const auto isDoubtful = [&](const ScannedCode &code) {
+        const std::string kind = code.name.substr(0, 3);
+        return (kind == "EAN" || kind == "UPC") && RowsOf(code) < many * rows &&
+               std::none_of(others.begin(), others.end(),
+                            [&code](const ScannedCode &other) { return other.text == code.text; });
+    };
+    codes.erase(std::remove_if(codes.begin(), codes.end(), isDoubtful), codes.end());
     return codes;
 }
 
@@ -193,11 +201,13 @@ std::vector<ScannedCode> ReadCut(const cv::Mat &cut, const OutsideReader &outsid
     constexpr double sure = 0.7; // of the rows
     const std::vector<ScannedCode> plain = ScanRows(cut);
     if (MostRows(plain) >= sure * cut.rows)
-        return plain;
+        return WithoutDoubtful(plain, {}, cut.rows);
     const cv::Mat sharp = Sharpen(cut);
-    std::vector<ScannedCode> codes = ScanRows(sharp);
-    if (codes.size() < plain.size() || MostRows(codes) <= MostRows(plain))
-        codes = plain;
+    const std::vector<ScannedCode> sharpened = ScanRows(sharp);
+    const bool isPlainBetter =
+        sharpened.size() < plain.size() || MostRows(sharpened) <= MostRows(plain);
+    std::vector<ScannedCode> codes = isPlainBetter ? WithoutDoubtful(plain, sharpened, cut.rows)
+                                                   : WithoutDoubtful(sharpened, plain, cut.rows);
     if (codes.empty())
         codes = outside.Read(cut);
     return codes.empty() ? outside.Read(sharp) : codes;

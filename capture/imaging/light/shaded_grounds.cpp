@@ -211,8 +211,7 @@ void DrawOutline(const Area &area, const Samples &samples, cv::Mat &picture)
     cv::inRange(samples.ground(box), area.brightness * clearly, area.brightness / clearly, isAlike);
     if (cv::countNonZero(around & ~isAlike) < most * cv::countNonZero(around))
         return;
-    std::vector<cv::Point> outline;
-    outline = HullOf(field); // large letters leave notches
+    std::vector<cv::Point> outline = HullOf(field); // large letters leave notches
     cv::approxPolyDP(outline.empty() ? OuterContours(field).front() : outline, outline, 1, true);
     for (cv::Point &point : outline)
         point = {(2 * (box.x + point.x) + 1) * picture.cols / (2 * size.width),
