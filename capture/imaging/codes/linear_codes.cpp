@@ -178,6 +178,22 @@ std::vector<ScannedCode> ScanRows(const cv::Mat &cut)
     return codes;
 }
 
+// Some rows of blurred bars are misread alike, and a single check digit lets every tenth wrong
+// number pass. So many rows must tell a product's number, or another picture of the bars as well.
+std::vector<ScannedCode> WithoutDoubtful(std::vector<ScannedCode> codes,
+                                         const std::vector<ScannedCode> &others, int rows)
+{
+    constexpr double many = 0.45;
+    const auto isDoubtful = [&](const ScannedCode &code) {
+        const std::string kind = code.name.substr(0, 3);
+        return (kind == "EAN" || kind == "UPC") && RowsOf(code) < many * rows &&
+               std::none_of(others.begin(), others.end(),
+                            [&code](const ScannedCode &other) { return other.text == code.text; });
+    };
+    codes.erase(std::remove_if(codes.begin(), codes.end(), isDoubtful), codes.end());
+    return codes;
+}
+
 // Blurred bars are misread now and then, but seldom in most rows. Each reader sees codes that the
 // other misses.
 std::vector<ScannedCode> ReadCut(const cv::Mat &cut, const OutsideReader &outside)
@@ -185,11 +201,13 @@ std::vector<ScannedCode> ReadCut(const cv::Mat &cut, const OutsideReader &outsid
     constexpr double sure = 0.7; // of the rows
     const std::vector<ScannedCode> plain = ScanRows(cut);
     if (MostRows(plain) >= sure * cut.rows)
-        return plain;
+        return WithoutDoubtful(plain, {}, cut.rows);
     const cv::Mat sharp = Sharpen(cut);
-    std::vector<ScannedCode> codes = ScanRows(sharp);
-    if (codes.size() < plain.size() || MostRows(codes) <= MostRows(plain))
-        codes = plain;
+    const std::vector<ScannedCode> sharpened = ScanRows(sharp);
+    const bool isPlainBetter =
+        sharpened.size() < plain.size() || MostRows(sharpened) <= MostRows(plain);
+    std::vector<ScannedCode> codes = isPlainBetter ? WithoutDoubtful(plain, sharpened, cut.rows)
+                                                   : WithoutDoubtful(sharpened, plain, cut.rows);
     if (codes.empty())
         codes = outside.Read(cut);
     return codes.empty() ? outside.Read(sharp) : codes;

@@ -76,8 +76,35 @@ bool IsWrittenOn(const Area &area, const Samples &samples)
            area.Count(samples.isMarked) <= marksByInk * ink;
 }
 
-// White letters leave bright gaps in an area, and photographs leave many.
-bool IsPlain(const Area &area, const Samples &samples)
+// Its outline without notches, where it nearly fills that; else nothing.
+std::vector<cv::Point> HullOf(const cv::Mat &mask)
+{
+    constexpr double filled = 0.85;
+    std::vector<cv::Point> hull;
+    cv::convexHull(OuterContours(mask).front(), hull);
+    if (cv::countNonZero(mask) < filled * cv::contourArea(hull))
+        hull.clear();
+    return hull;
+}
+
+// Boxes of a form, to be written in, with their rims.
+cv::Mat FindBoxes(const std::vector<Area> &areas, cv::Size size)
+{
+    constexpr int rim = 2, lowest = 4; // samples
+    cv::Mat boxes = cv::Mat::zeros(size, CV_8U);
+    for (const Area &area : areas) {
+        const std::vector<cv::Point> hull = HullOf(area.mask);
+        if (!hull.empty() && std::min(area.box.width, area.box.height) >= lowest)
+            cv::fillPoly(boxes, std::vector<std::vector<cv::Point>>{hull}, 255, cv::LINE_8, 0,
+                         area.box.tl());
+    }
+    cv::dilate(boxes, boxes, cv::Mat::ones(2 * rim + 1, 2 * rim + 1, CV_8U));
+    return boxes;
+}
+
+// White letters leave bright gaps in an area, and photographs leave many. So do boxes, but they are
+// no print.
+bool IsPlain(const Area &area, const Samples &samples, const cv::Mat &boxes)
 {
     constexpr int letters = 21; // samples
     constexpr double brighter = 1.15;
@@ -87,7 +114,7 @@ bool IsPlain(const Area &area, const Samples &samples)
     cv::Mat gaps, own, isSmooth;
     cv::copyMakeBorder(area.mask, gaps, letters, letters, letters, letters, cv::BORDER_CONSTANT);
     cv::morphologyEx(gaps, gaps, cv::MORPH_BLACKHAT, near);
-    gaps = gaps({{letters, letters}, area.box.size()});
+    gaps = gaps({{letters, letters}, area.box.size()}) & ~boxes(area.box);
     cv::dilate(ground & area.mask, own, near);
     cv::dilate(samples.isEven(area.box), isSmooth, cv::Mat::ones(3, 3, CV_8U)); // single edges too
     return 2 * cv::countNonZero(gaps & (ground > brighter * own)) < ink &&
@@ -101,6 +128,7 @@ std::vector<Area> FindGrounds(const Samples &samples)
     constexpr double smallestPaper = 0.01;           // of the page: white letters are none
     constexpr double leastShare = 0.4;
     std::vector<Area> areas = FindAreas(samples);
+    const cv::Mat boxes = FindBoxes(areas, samples.ground.size());
     const auto isLarge = [&samples](const Area &area) {
         return area.samples >= smallestPaper * static_cast<double>(samples.ground.total());
     };
@@ -112,7 +140,7 @@ std::vector<Area> FindGrounds(const Samples &samples)
         if (isLarge(area) && area.brightness >= asPaper * paper)
             return false;
         return area.brightness < darkest * paper || !IsWrittenOn(area, samples) ||
-               !IsPlain(area, samples);
+               !IsPlain(area, samples, boxes);
     };
     areas.erase(std::remove_if(areas.begin(), areas.end(), isPrint), areas.end());
     int all = 0;
@@ -142,6 +170,27 @@ bool IsRow(const Area &area, const Samples &samples)
            area.box.width <= written * cv::boundingRect(samples.isInk(area.box) & area.mask).width;
 }
 
+// Whether a line is printed near most of the outline.
+bool IsFramed(const std::vector<cv::Point> &outline, const cv::Mat &picture)
+{
+    constexpr int near = 2 * step;
+    constexpr double darker = 0.8, most = 0.8;
+    int framed = 0, all = 0;
+    for (size_t i = 0; i < outline.size(); i++) {
+        const cv::Point from = outline[i], way = outline[(i + 1) % outline.size()] - from;
+        const int points = std::max(std::abs(way.x), std::abs(way.y)) / (2 * near);
+        for (int k = 0; k < points; k++) {
+            const cv::Point at = from + way * ((k + 0.5) / points);
+            const cv::Rect around(at.x - near, at.y - near, 2 * near + 1, 2 * near + 1);
+            double darkest, brightest;
+            cv::minMaxLoc(picture(around & cv::Rect({}, picture.size())), &darkest, &brightest);
+            framed += darkest < darker * brightest;
+            all++;
+        }
+    }
+    return framed > most * all;
+}
+
 // Where most of what lies around a field is clearly brighter or darker. Nothing around shadows,
 // which come in over the page's edge.
 void DrawOutline(const Area &area, const Samples &samples, cv::Mat &picture)
@@ -162,12 +211,13 @@ void DrawOutline(const Area &area, const Samples &samples, cv::Mat &picture)
     cv::inRange(samples.ground(box), area.brightness * clearly, area.brightness / clearly, isAlike);
     if (cv::countNonZero(around & ~isAlike) < most * cv::countNonZero(around))
         return;
-    std::vector<cv::Point> outline;
-    cv::approxPolyDP(OuterContours(field).front(), outline, 1, true);
+    std::vector<cv::Point> outline = HullOf(field); // large letters leave notches
+    cv::approxPolyDP(outline.empty() ? OuterContours(field).front() : outline, outline, 1, true);
     for (cv::Point &point : outline)
         point = {(2 * (box.x + point.x) + 1) * picture.cols / (2 * size.width),
                  (2 * (box.y + point.y) + 1) * picture.rows / (2 * size.height)};
-    cv::polylines(picture, outline, true, 0, thickness);
+    if (!IsFramed(outline, picture))
+        cv::polylines(picture, outline, true, 0, thickness);
 }
 
 cv::Mat EvenedOut(const cv::Mat &gray, const Samples &samples, const std::vector<Area> &grounds,
@@ -192,7 +242,7 @@ cv::Mat EvenedOut(const cv::Mat &gray, const Samples &samples, const std::vector
 
 cv::Mat WithoutShading(const cv::Mat &gray)
 {
-    constexpr double alike = 0.92;
+    constexpr double alike = 0.97;
     if (std::min(gray.cols, gray.rows) < step)
         return gray;
     const Samples samples = TakeSamples(gray);

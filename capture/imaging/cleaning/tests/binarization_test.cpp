@@ -86,6 +86,29 @@ TEST(Binarization, KeepsDarkBandsAndBoxesWhole)
     EXPECT_EQ(cv::countNonZero(binary(cv::Rect(0, 900, 1200, 700)) == 0), 0);
 }
 
+// Between white boxes the gray ground is narrow, and darker than most around it.
+TEST(Binarization, TakesTheGroundOfFormsForPaper)
+{
+    for (const int ground : {170, 195}) {
+        cv::Mat page(1600, 1200, CV_8U, cv::Scalar(225));
+        const cv::Rect form(80, 200, 1040, 1000);
+        page(form).setTo(ground);
+        for (int y = 260; y < 1150; y += 90) {
+            cv::putText(page, "Number", {110, y - 8}, cv::FONT_HERSHEY_SIMPLEX, 0.7, 50, 2);
+            cv::rectangle(page, {110, y}, {1090, y + 52}, 225, cv::FILLED);
+            cv::rectangle(page, {110, y}, {1090, y + 52}, 90, 2);
+            cv::putText(page, "2024/75140", {125, y + 38}, cv::FONT_HERSHEY_SIMPLEX, 1, 50, 2);
+        }
+        const cv::Mat printed = page < 130;
+        const cv::Mat black = CBinarization().AdaptiveThreshold(page, 121, 10, 0.35) == 0;
+        cv::Mat near;
+        cv::dilate(printed, near, cv::Mat::ones(5, 5, CV_8U));
+        cv::rectangle(near, form, 255, 40); // its outline may be drawn
+        EXPECT_LT(cv::countNonZero(black & ~near), 100) << ground;
+        EXPECT_GT(cv::countNonZero(black & printed), 0.9 * cv::countNonZero(printed)) << ground;
+    }
+}
+
 // Highlighted words, with a red line through them, a stamp's pale thin lines, and a stroke where
 // nothing is written.
 TEST(Binarization, TakesHighlightersForPaper)

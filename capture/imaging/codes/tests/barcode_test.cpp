@@ -82,6 +82,19 @@ TEST(BarcodeTest, AFewRowsThatReadDifferentlyAreNoSecondCode)
     EXPECT_THAT(codes, ElementsAre("CODE-39", "5TU5YWF"));
 }
 
+// The check digit lets every tenth wrong number pass.
+TEST(BarcodeTest, ANumberThatFewRowsShowIsNotTold)
+{
+    cv::Mat page = Paper(), code = DrawEan13(kEan, 3, 160);
+    for (int x = 40; x < code.cols - 40; x++)
+        code(cv::Rect(x, 0, 1, 140)).setTo(x % 12 < 6 ? 0 : 255);
+    Paste(page, code, {400, 300});
+    cv::GaussianBlur(page, page, {}, 2.1); // only the sharpened picture shows it
+    std::vector<std::string> codes;
+    CRecognizeBarcode().Recognize(codes, page, false);
+    EXPECT_THAT(codes, IsEmpty());
+}
+
 // A straight line through a turned code misses some of its bars, and reads others as a shorter
 // code.
 TEST(BarcodeTest, ReadsLinearCodesHoweverTheyAreTurned)
