@@ -510,6 +510,20 @@ TEST(BookTest, ABandUpToTheEdgeIsPartOfThePage)
     }
 }
 
+// It has no paper around it, and the clean-up takes what is dark in a corner for desk.
+TEST(BookTest, AColouredPageNumberInTheCornerIsKept)
+{
+    for (const cv::Size mark : {cv::Size(65, 50), cv::Size(150, 80)}) {
+        cv::Mat numbered = Print(1, false);
+        const cv::Rect box(0, numbered.rows - mark.height, mark.width, mark.height);
+        numbered(box).setTo(cv::Scalar(120, 30, 70));
+        cv::putText(numbered, "272", {mark.width / 4, numbered.rows - mark.height / 4},
+                    cv::FONT_HERSHEY_SIMPLEX, mark.height / 70.0, cv::Scalar::all(240), 2);
+        const cv::Mat cleaned = WithoutBackground(numbered, Print(2, false));
+        EXPECT_GT(InkIn(cleaned(box)), 0.5 * box.area()) << mark;
+    }
+}
+
 // A photograph of mist is as gray and as even as paper in a shadow.
 TEST(BookTest, AGrayPhotographIsNotBleached)
 {
@@ -593,4 +607,19 @@ TEST(BookTest, AnOutlineAlongALineOfWritingIsRefused)
     EXPECT_TRUE(pagecam::CutsWriting(photo, shape));
     shape[BookShape::HalfHeight] = 0.27;
     EXPECT_FALSE(pagecam::CutsWriting(photo, shape));
+}
+
+// On a pale desk a picture's rim is clearer than the edge of the paper around it.
+TEST(BookTest, AnOutlineWithoutAPagesOuterMarginIsRefused)
+{
+    using pagecam::BookShape;
+    cv::Mat photo(1500, 2000, CV_8UC3, cv::Scalar::all(200));
+    photo(cv::Rect(200, 250, 1600, 1000)).setTo(cv::Scalar::all(225));
+    photo(cv::Rect(260, 350, 600, 800)).setTo(cv::Scalar(140, 60, 20));
+    BookShape shape;
+    shape[BookShape::LeftWidth] = shape[BookShape::RightWidth] = 0.4;
+    shape[BookShape::HalfHeight] = 0.25;
+    EXPECT_FALSE(pagecam::CutsOffMargin(photo, shape));
+    shape[BookShape::LeftWidth] = 0.37;
+    EXPECT_TRUE(pagecam::CutsOffMargin(photo, shape));
 }
