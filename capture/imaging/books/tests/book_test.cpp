@@ -1,5 +1,6 @@
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/books/paper_light.h"
 #include "capture/imaging/light/printed_pictures.h"
 #include "testkit/pages/book_spread.h"
 #include "testkit/pages/spreads.h"
@@ -333,6 +334,25 @@ TEST(BookTest, APictureCloseToTheSpineLeavesNoBand)
         PagesIn(PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 40), Lying(3)));
     ASSERT_EQ(pages.size(), 2u);
     EXPECT_GT(cv::mean(pages[1].colRange(1, 5))[1], 225);
+}
+
+// Glossy paper shines in one place, and a lamp's soft shadow ends on the page.
+TEST(BookTest, UnevenLightGoesAndGrayPrintStays)
+{
+    cv::Mat page = Print(1, false), shade(page.size(), CV_8UC3, cv::Scalar::all(255));
+    const cv::Rect panel(700, 1000, 400, 500), dark(30, 30, 60, 60), lit(1310, 1900, 60, 60);
+    page(panel).setTo(cv::Scalar::all(205));
+    cv::ellipse(shade, {0, 100}, {300, 500}, 0, 0, 360, cv::Scalar::all(190), cv::FILLED);
+    cv::GaussianBlur(shade, shade, {}, 60);
+    cv::multiply(page, shade, page, 1 / 255.0);
+    pagecam::EvenOutPaper(page);
+    EXPECT_NEAR(cv::mean(page(dark))[1], cv::mean(page(lit))[1], 6);
+    EXPECT_LT(cv::mean(page(panel))[1], 215);
+
+    cv::Mat photograph = PictureOnPaper(kPaper, 0);
+    const cv::Mat before = photograph.clone();
+    pagecam::EvenOutPaper(photograph);
+    EXPECT_EQ(cv::norm(before, photograph, cv::NORM_INF), 0);
 }
 
 TEST(BookTest, APictureInAShadowGetsAWhiteMarginAtTheSpine)
