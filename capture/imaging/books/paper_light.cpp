@@ -5,6 +5,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include <algorithm>
 #include <vector>
 
 namespace pagecam
@@ -61,8 +62,7 @@ void EvenOutPaper(cv::Mat &page)
     constexpr int columns = 160, widestStroke = 9;
     constexpr double softness = 3;
     cv::Mat ground;
-    cv::resize(page, ground, {4 * columns, 4 * columns * page.rows / page.cols}, 0, 0,
-               cv::INTER_AREA);
+    cv::resize(page, ground, {4 * columns, 4 * columns * page.rows / page.cols});
     cv::morphologyEx(ground, ground, cv::MORPH_CLOSE,
                      cv::Mat::ones(widestStroke, widestStroke, CV_8U));
     cv::resize(ground, ground, ground.size() / 4, 0, 0, cv::INTER_AREA);
@@ -80,11 +80,16 @@ void EvenOutPaper(cv::Mat &page)
     cv::GaussianBlur(weight, weight, {}, softness);
     gain /= cv::max(weight, 0.05);
     cv::exp(gain, gain);
-    cv::resize(gain, gain, page.size(), 0, 0, cv::INTER_LINEAR);
+    constexpr int one = 256;
+    cv::Mat1w gains;
+    gain.convertTo(gains, CV_16U, one);
+    cv::resize(gains, gains, page.size());
     for (int y = 0; y < page.rows; y++) {
-        cv::Vec3b *row = page.ptr<cv::Vec3b>(y);
+        uchar *row = page.ptr(y);
+        const ushort *own = gains[y];
         for (int x = 0; x < page.cols; x++)
-            row[x] *= gain(y, x);
+            for (int channel = 0; channel < 3; channel++, row++)
+                *row = static_cast<uchar>(std::min((*row * own[x] + one / 2) / one, 255));
     }
 }
 
