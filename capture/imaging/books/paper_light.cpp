@@ -59,13 +59,13 @@ cv::Mat FindPaper(const cv::Mat &ground, const cv::Mat1f &light)
 void EvenOutPaper(cv::Mat &page)
 {
     constexpr double darkest = -0.4, brightest = 0.6;
-    constexpr int columns = 160, widestStroke = 9;
+    constexpr int columns = 160, widestStroke = 7;
     constexpr double softness = 3;
     cv::Mat ground;
-    cv::resize(page, ground, {4 * columns, 4 * columns * page.rows / page.cols});
+    cv::resize(page, ground, {3 * columns, 3 * columns * page.rows / page.cols});
     cv::morphologyEx(ground, ground, cv::MORPH_CLOSE,
                      cv::Mat::ones(widestStroke, widestStroke, CV_8U));
-    cv::resize(ground, ground, ground.size() / 4, 0, 0, cv::INTER_AREA);
+    cv::resize(ground, ground, ground.size() / 3, 0, 0, cv::INTER_AREA);
     cv::Mat1f light;
     cv::Mat(BrightestChannel(ground)).convertTo(light, CV_32F, 1, 2);
     cv::log(light, light);
