@@ -64,22 +64,19 @@ cv::Rect WithoutBands(const cv::Mat &page)
 
 std::vector<cv::Rect> FindTabs(const cv::Mat &page)
 {
-    constexpr double leastColour = 0.25, leastFilled = 0.75; // a hand is no rectangle
-    const cv::Size size(288, 408), least(4, 10), most(24, 130);
-    cv::Mat small, colour, parts, boxes, centres;
+    constexpr double leastColour = 0.25, leastFilled = 0.85; // a thumb is round
+    const cv::Size size(288, 408), least(4, 8), most(36, 130);
+    cv::Mat small, colour;
     cv::resize(page, small, size, 0, 0, cv::INTER_AREA);
     const cv::Mat light = BrightestChannel(small);
     cv::subtract(light, DarkestChannel(small), colour);
-    const int count =
-        cv::connectedComponentsWithStats(colour > leastColour * light, parts, boxes, centres);
     std::vector<cv::Rect> tabs;
-    for (int part = 1; part < count; part++) {
-        const int *values = boxes.ptr<int>(part);
-        const cv::Rect box(values[cv::CC_STAT_LEFT], values[cv::CC_STAT_TOP],
-                           values[cv::CC_STAT_WIDTH], values[cv::CC_STAT_HEIGHT]);
+    // A white number in a mark belongs to it: only the outline counts.
+    for (const std::vector<cv::Point> &contour : OuterContours(colour > leastColour * light)) {
+        const cv::Rect box = cv::boundingRect(contour);
         if ((box.x > 2 && box.br().x < size.width - 2) || box.width < least.width ||
             box.height < least.height || box.width > most.width || box.height > most.height ||
-            values[cv::CC_STAT_AREA] < leastFilled * box.area())
+            cv::contourArea(contour) < leastFilled * (box.width - 1) * (box.height - 1))
             continue;
         const double x = static_cast<double>(page.cols) / size.width,
                      y = static_cast<double>(page.rows) / size.height;

@@ -11,7 +11,8 @@ namespace pagecam
 // side: what is left has margins of paper. The whole page when there are none.
 cv::Rect WithoutBands(const cv::Mat &page);
 
-// The coloured marks on the outer edges of some books' pages, which tell chapters apart.
+// The coloured marks on the outer edges of some books' pages, which tell chapters apart or hold the
+// number of the page.
 std::vector<cv::Rect> FindTabs(const cv::Mat &page);
 
 } // namespace pagecam

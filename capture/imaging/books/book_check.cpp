@@ -23,15 +23,16 @@ cv::Point InSmall(cv::Point2d point, cv::Size size)
             cvRound(point.y * size.width + size.height / 2.0)};
 }
 
-// The gray strip on either side of a page's upper (0) or lower (1) side, which is its middle row.
-cv::Mat StripAlong(const cv::Mat &photograph, const BookShape &shape, int page, int down)
+// The strip on either side of a page's upper (0) or lower (1) side, which is its middle row.
+cv::Mat StripAlong(const cv::Mat &photograph, const BookShape &shape, double from, double to,
+                   int down)
 {
-    constexpr double from = 0.15, to = 0.95, reach = 0.025; // of the page
+    constexpr double reach = 0.025; // of the page
     const cv::Size size(600, 48);
     const cv::Point2d centre(photograph.cols / 2.0, photograph.rows / 2.0);
     cv::Mat_<cv::Point2f> map(size);
     for (int x = 0; x < size.width; x++) {
-        const double along = page * (from + (to - from) * x / size.width);
+        const double along = from + (to - from) * x / size.width;
         const cv::Point2d upper = shape.At(along, down - reach),
                           way = (shape.At(along, down + reach) - upper) / size.height;
         for (int y = 0; y < size.height; y++)
@@ -39,7 +40,7 @@ cv::Mat StripAlong(const cv::Mat &photograph, const BookShape &shape, int page, 
     }
     cv::Mat strip;
     cv::remap(photograph, strip, map, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
-    return ToGray(strip);
+    return strip;
 }
 
 // The share of its columns with thin dark strokes near the middle, on the same ground all across.
@@ -56,6 +57,38 @@ double ShareOfWriting(const cv::Mat &strip)
     const cv::Mat strokes = strip < darker * alongRows;
     cv::reduce(strokes.rowRange(strip.rows / 4, strip.rows * 3 / 4), written, 0, cv::REDUCE_MAX);
     return cv::mean(written & (darkest > alike * brightest) & (darkest >= darkestPaper))[0] / 255;
+}
+
+// How the colours change across a strip, at each row near its middle.
+std::vector<cv::Vec3f> ChangesAcross(const cv::Mat &strip)
+{
+    constexpr int near = 8, band = 6, gap = 1; // rows
+    cv::Mat rows;
+    cv::reduce(strip, rows, 1, cv::REDUCE_AVG, CV_32F);
+    std::vector<cv::Vec3f> changes;
+    for (int y = strip.rows / 2 - near; y <= strip.rows / 2 + near; y++) {
+        const cv::Scalar change = cv::mean(rows.rowRange(y + gap, y + gap + band)) -
+                                  cv::mean(rows.rowRange(y - gap - band, y - gap));
+        changes.emplace_back(change[0], change[1], change[2]);
+    }
+    return changes;
+}
+
+// Whether the edge that ends the paper in one strip is seen in another one too.
+bool IsSameEdge(const cv::Mat &strip, const cv::Mat &other)
+{
+    constexpr double leastShare = 0.3, otherColour = 0.5;
+    cv::Vec3f edge;
+    for (const cv::Vec3f &change : ChangesAcross(strip))
+        if (cv::norm(change) > cv::norm(edge))
+            edge = change;
+    const double height = std::max(1.0, cv::norm(edge));
+    for (const cv::Vec3f &change : ChangesAcross(other)) {
+        const float share = static_cast<float>(change.dot(edge) / (height * height));
+        if (share - otherColour * cv::norm(change - edge * share) / height > leastShare)
+            return true;
+    }
+    return false;
 }
 
 } // namespace
@@ -118,12 +151,27 @@ bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape)
 
 bool CutsWriting(const cv::Mat &photograph, const BookShape &shape)
 {
-    constexpr double mostWritten = 0.2; // a running head may stand close to the edge
+    constexpr double mostWritten = 0.2;      // a running head may stand close to the edge
+    constexpr double from = 0.15, to = 0.95; // of the page
     for (const int page : {-1, 1})
         for (const int down : {0, 1})
-            if (ShareOfWriting(StripAlong(photograph, shape, page, down)) > mostWritten)
+            if (ShareOfWriting(ToGray(
+                    StripAlong(photograph, shape, page * from, page * to, down))) > mostWritten)
                 return true;
     return false;
+}
+
+bool CutsOffMargin(const cv::Mat &photograph, const BookShape &shape)
+{
+    constexpr double before = 0.9, corner = 0.97, after = 1.025, beyond = 1.06; // of the page
+    const cv::Rect2d seen(-0.5, -0.5 * photograph.rows / photograph.cols, 1,
+                          static_cast<double>(photograph.rows) / photograph.cols);
+    const auto goesOn = [&](int page, int down) {
+        return seen.contains(shape.At(page * beyond, down)) &&
+               IsSameEdge(StripAlong(photograph, shape, page * before, page * corner, down),
+                          StripAlong(photograph, shape, page * after, page * beyond, down));
+    };
+    return (goesOn(-1, 0) && goesOn(-1, 1)) || (goesOn(1, 0) && goesOn(1, 1));
 }
 
 bool AreStraight(const std::vector<RowStep> &rows)

@@ -39,20 +39,20 @@ int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
 }
 
 // How well the page map must agree. Lines of print may look like faint edges, and one page of a
-// spread like a sheet.
+// spread like a sheet, or like both pages when it is wider than high.
 double LeastAgreement(const FoundBook &book)
 {
     constexpr double faint = 0.68;
     if (!book.isSeenAllAround || !IsWide(book.shape))
         return 0.9;
-    return book.clearness < faint ? 0.88 : 0;
+    return book.clearness < faint || !book.hasSpine ? 0.88 : 0;
 }
 
 // Two pages, or one sheet that is no half of a spread.
 bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
 {
     if (!book.IsSupported() || !IsWholeBook(photograph, book.shape, LeastAgreement(book)) ||
-        CutsWriting(photograph, book.shape))
+        CutsWriting(photograph, book.shape) || CutsOffMargin(photograph, book.shape))
         return false;
     return IsWide(book.shape) || (!book.hasSpine && IsSingleSheet(photograph, book.shape));
 }

@@ -2,6 +2,7 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
+#include "capture/imaging/books/paper_light.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -233,6 +234,7 @@ void LightenPage(cv::Mat page, int reach)
 {
     Lighten(page.colRange(0, reach));
     ClearFold(page);
+    EvenOutPaper(page);
     EvenOut(page);
 }
 

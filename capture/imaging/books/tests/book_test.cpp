@@ -1,5 +1,6 @@
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/books/paper_light.h"
 #include "capture/imaging/light/printed_pictures.h"
 #include "testkit/pages/book_spread.h"
 #include "testkit/pages/spreads.h"
@@ -335,6 +336,25 @@ TEST(BookTest, APictureCloseToTheSpineLeavesNoBand)
     EXPECT_GT(cv::mean(pages[1].colRange(1, 5))[1], 225);
 }
 
+// Glossy paper shines in one place, and a lamp's soft shadow ends on the page.
+TEST(BookTest, UnevenLightGoesAndGrayPrintStays)
+{
+    cv::Mat page = Print(1, false), shade(page.size(), CV_8UC3, cv::Scalar::all(255));
+    const cv::Rect panel(700, 1000, 400, 500), dark(30, 30, 60, 60), lit(1310, 1900, 60, 60);
+    page(panel).setTo(cv::Scalar::all(205));
+    cv::ellipse(shade, {0, 100}, {300, 500}, 0, 0, 360, cv::Scalar::all(190), cv::FILLED);
+    cv::GaussianBlur(shade, shade, {}, 60);
+    cv::multiply(page, shade, page, 1 / 255.0);
+    pagecam::EvenOutPaper(page);
+    EXPECT_NEAR(cv::mean(page(dark))[1], cv::mean(page(lit))[1], 6);
+    EXPECT_LT(cv::mean(page(panel))[1], 215);
+
+    cv::Mat photograph = PictureOnPaper(kPaper, 0);
+    const cv::Mat before = photograph.clone();
+    pagecam::EvenOutPaper(photograph);
+    EXPECT_EQ(cv::norm(before, photograph, cv::NORM_INF), 0);
+}
+
 TEST(BookTest, APictureInAShadowGetsAWhiteMarginAtTheSpine)
 {
     cv::Mat photo = PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 90), Lying(3));
@@ -510,6 +530,20 @@ TEST(BookTest, ABandUpToTheEdgeIsPartOfThePage)
     }
 }
 
+// It has no paper around it, and the clean-up takes what is dark in a corner for desk.
+TEST(BookTest, AColouredPageNumberInTheCornerIsKept)
+{
+    for (const cv::Size mark : {cv::Size(65, 50), cv::Size(150, 80)}) {
+        cv::Mat numbered = Print(1, false);
+        const cv::Rect box(0, numbered.rows - mark.height, mark.width, mark.height);
+        numbered(box).setTo(cv::Scalar(120, 30, 70));
+        cv::putText(numbered, "272", {mark.width / 4, numbered.rows - mark.height / 4},
+                    cv::FONT_HERSHEY_SIMPLEX, mark.height / 70.0, cv::Scalar::all(240), 2);
+        const cv::Mat cleaned = WithoutBackground(numbered, Print(2, false));
+        EXPECT_GT(InkIn(cleaned(box)), 0.5 * box.area()) << mark;
+    }
+}
+
 // A photograph of mist is as gray and as even as paper in a shadow.
 TEST(BookTest, AGrayPhotographIsNotBleached)
 {
@@ -599,4 +633,19 @@ TEST(BookTest, AnOutlineAlongALineOfWritingIsRefused)
     EXPECT_TRUE(pagecam::CutsWriting(photo, shape));
     shape[BookShape::HalfHeight] = 0.27;
     EXPECT_FALSE(pagecam::CutsWriting(photo, shape));
+}
+
+// On a pale desk a picture's rim is clearer than the edge of the paper around it.
+TEST(BookTest, AnOutlineWithoutAPagesOuterMarginIsRefused)
+{
+    using pagecam::BookShape;
+    cv::Mat photo(1500, 2000, CV_8UC3, cv::Scalar::all(200));
+    photo(cv::Rect(200, 250, 1600, 1000)).setTo(cv::Scalar::all(225));
+    photo(cv::Rect(260, 350, 600, 800)).setTo(cv::Scalar(140, 60, 20));
+    BookShape shape;
+    shape[BookShape::LeftWidth] = shape[BookShape::RightWidth] = 0.4;
+    shape[BookShape::HalfHeight] = 0.25;
+    EXPECT_FALSE(pagecam::CutsOffMargin(photo, shape));
+    shape[BookShape::LeftWidth] = 0.37;
+    EXPECT_TRUE(pagecam::CutsOffMargin(photo, shape));
 }
