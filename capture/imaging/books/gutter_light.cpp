@@ -2,7 +2,7 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
-#include "capture/imaging/books/paper_light.h"
+#include "capture/imaging/books/uneven_paper.h"
 
 #include <opencv2/imgproc.hpp>
 

@@ -1,6 +1,6 @@
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/dewarp_image.h"
-#include "capture/imaging/books/paper_light.h"
+#include "capture/imaging/books/uneven_paper.h"
 #include "capture/imaging/light/printed_pictures.h"
 #include "testkit/pages/book_spread.h"
 #include "testkit/pages/spreads.h"

@@ -1,4 +1,4 @@
-#include "capture/imaging/books/paper_light.h"
+#include "capture/imaging/books/uneven_paper.h"
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
