@@ -38,7 +38,7 @@ struct Answer
     bool IsExact() const { return isRight && covered > 0.99 && others < 0.01; }
     const char *Fault() const
     {
-        return isRight ? "" : corners.empty() ? "kept whole" : covered < 0.92 ? "lost" : "too much";
+        return isRight ? "" : corners.empty() ? "kept whole" : others > 0.1 ? "too much" : "lost";
     }
 };
 
@@ -73,12 +73,8 @@ Truth ReadTruth(const std::string &picture)
 Answer Judge(const Outline &corners, const Truth &truth, cv::Size frame)
 {
     Answer answer{corners, false, 1, 0};
-    if (corners.empty() && !truth.sheets.empty()) {
-        answer.isRight = Judge(FrameOf(frame), truth, frame).isRight; // hardly any desk is in view
-        return answer;
-    }
-    if (corners.empty()) {
-        answer.isRight = true;
+    if (corners.empty()) { // also right where hardly any desk is in view
+        answer.isRight = truth.sheets.empty() || Judge(FrameOf(frame), truth, frame).isRight;
         return answer;
     }
     if (truth.sheets.empty()) {
