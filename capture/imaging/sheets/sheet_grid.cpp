@@ -148,19 +148,20 @@ void SheetGrid::ForEach(const Judge &judge) const
                     judge(Four{a, b, c, d});
 }
 
-// The map tells the sheet from what is printed on it, the edges tell exactly where it ends.
+// The map tells the sheet from what is printed on it, the edges tell exactly where it ends. Desk in
+// the outline counts once against it, a missing part of the sheet twice.
 void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const
 {
-    constexpr double leastAgreement = 0.6, sharpness = 2;
+    constexpr double leastAgreement = 0.6;
     ForEach([&](const Four &four) {
         const double edges = ScoreOf(four);
         if (edges <= best.score) // the map can only lower it
             return;
         const Sheet sheet = SheetBetween(four);
-        if (map.Agreement(sheet.corners) < leastAgreement)
-            return;
-        const double score = edges * std::exp(sharpness * (map.Enclosed(sheet.corners) - 1));
-        if (score > best.score)
+        const double agreement = map.Agreement(sheet.corners);
+        const double mapped = agreement * map.Enclosed(sheet.corners);
+        const double score = edges * mapped * mapped;
+        if (agreement >= leastAgreement && score > best.score)
             best = {score, sheet};
     });
 }

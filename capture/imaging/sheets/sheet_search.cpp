@@ -4,7 +4,6 @@
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/steps.h"
 #include "capture/imaging/sheets/filling_page.h"
-#include "capture/imaging/sheets/laid_on_mat.h"
 #include "capture/imaging/sheets/mapped_overhangs.h"
 #include "capture/imaging/sheets/mapped_sheet.h"
 #include "capture/imaging/sheets/overhangs.h"
@@ -82,43 +81,21 @@ cv::Mat WithoutWriting(const cv::Mat &picture)
     return clean;
 }
 
-// By how much an outline must agree better with the map to take another's place.
-constexpr double leastGain = 0.015;
-
-// The outline with the clearest edges may be that of a mat below the sheet, or end at a band that
-// is printed along its edge. Then one that is fitted to the map agrees much better with that, or
-// holds more of the sheet and nothing else.
-bool IsBetter(const Sheet &fitted, const Sheet &clearest, const PageMap &map)
-{
-    constexpr double muchBetter = 0.2, nearlyExact = 0.93;
-    const double agreement = map.Agreement(fitted.corners);
-    const double gain = agreement - map.Agreement(clearest.corners);
-    const double more = map.Enclosed(fitted.corners) - map.Enclosed(clearest.corners);
-    return gain > muchBetter || (agreement > nearlyExact && gain > leastGain && more > leastGain);
-}
-
 // The sheet that the map tells, its sides on the edges beside it.
 std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGrid> &grids,
                                const LineFinder &finder, const PageMap &map)
 {
+    constexpr double clearlyBetter = 0.06;
     SheetCandidate clearest;
     for (const SheetGrid &grid : grids)
         grid.FindMapped(map, clearest);
     std::optional<Sheet> sheet;
     if (clearest.score > 0)
         sheet = Refined(clearest.sheet, finder);
-    const double toBeat = sheet ? map.Agreement(sheet->corners) : 0;
-    const std::optional<Sheet> fitted = FindMappedSheet(picture, map, toBeat + leastGain);
-    if (fitted && (!sheet || IsBetter(*fitted, *sheet, map)))
+    // Faint edges may be missing among the lines.
+    const double toBeat = sheet ? map.Agreement(sheet->corners) + clearlyBetter : 0;
+    if (const std::optional<Sheet> fitted = FindMappedSheet(picture, map, toBeat))
         sheet = fitted;
-    if (!sheet)
-        return {};
-    SheetCandidate onMat;
-    for (const SheetGrid &grid : grids)
-        grid.FindClear([&](const Sheet &inner) { return LiesOnMat(picture, map, inner, *sheet); },
-                       onMat);
-    if (onMat.score > 0)
-        sheet = Refined(onMat.sheet, finder);
     return sheet;
 }
 

@@ -3,7 +3,6 @@
 #include "capture/imaging/basics/geometry.h"
 #include "capture/imaging/pages/cut_page.h"
 #include "capture/imaging/scene/detect_object.h"
-#include "capture/imaging/sheets/laid_on_mat.h"
 #include "testkit/pages/dice.h"
 #include "testkit/pages/photograph.h"
 #include "testkit/pages/print.h"
@@ -359,26 +358,6 @@ TEST(PageScenes, NoPartOfADarkCoverIsSavedForIt)
                 EXPECT_GT(page.size.area(), 0.97 * static_cast<double>(cover.total())) << what;
             }
         }
-}
-
-// A sheet's sides and the rim of its mat make an outline too, with a dark strip along one side. A
-// strip that is printed must stay.
-TEST(PageScenes, TheRimOfAMatIsToldFromPrint)
-{
-    const cv::Scalar dark(45, 40, 70), pale = cv::Scalar::all(150), paper = cv::Scalar::all(235);
-    const Sheet inner{{{{160, 70}, {350, 70}, {350, 340}, {160, 340}}}, {}};
-    const Sheet outline{{{{160, 35}, {350, 35}, {350, 340}, {160, 340}}}, {}};
-    const auto liesOnMat = [&](cv::Scalar desk, cv::Rect darkPart, cv::Rect morePaper = {}) {
-        cv::Mat picture(390, 520, CV_8UC3, desk);
-        picture(darkPart) = dark;
-        picture(morePaper) = paper;
-        picture({160, 70, 190, 270}) = paper;
-        return LiesOnMat(picture, PageMap(picture), inner, outline);
-    };
-    EXPECT_TRUE(liesOnMat(pale, {40, 35, 440, 340}));
-    EXPECT_FALSE(liesOnMat(pale, {153, 35, 204, 312})) << "a letterhead and a frame";
-    EXPECT_FALSE(liesOnMat(dark, {})) << "a letterhead like the desk";
-    EXPECT_FALSE(liesOnMat(dark, {}, {160, 35, 190, 23})) << "the head of a table like the desk";
 }
 
 // Its dark part is nearer to the desk than to the paper, and its dots interrupt the edge.
