@@ -29,38 +29,6 @@ cv::Mat WithoutPrint(const cv::Mat &picture, const Corners &sheet)
     return clean;
 }
 
-// The four corners that agree best with the map.
-Corners FitToMap(const PageMap &map)
-{
-    constexpr int mostRounds = 20;
-    const std::vector<cv::Point2f> region = map.Region();
-    Corners corners{};
-    if (region.empty())
-        return corners;
-    MinAreaRect(region).points(corners.data());
-    double best = map.Agreement(corners);
-    for (float step = map.CellSize(); step > map.CellSize() / 5; step /= 2) {
-        bool isBetter = true;
-        for (int round = 0; isBetter && round < mostRounds; round++) {
-            isBetter = false;
-            for (size_t i = 0; i < 8; i++) // each corner, then each side
-                for (const cv::Point2f way : {cv::Point2f(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
-                    Corners moved = corners;
-                    moved[i % 4] += way * step;
-                    if (i > 3)
-                        moved[(i + 1) % 4] += way * step;
-                    const double agreement = map.Agreement(moved);
-                    if (agreement > best) {
-                        best = agreement;
-                        corners = moved;
-                        isBetter = true;
-                    }
-                }
-        }
-    }
-    return corners;
-}
-
 struct Side
 {
     Side(cv::Point2f start, cv::Point2f end, cv::Point2f centre) : from(start), to(end)
@@ -154,10 +122,40 @@ Corners CornersOf(const std::vector<Side> &sides)
 
 } // namespace
 
+PageMap::Corners FitToMap(const PageMap &map)
+{
+    constexpr int mostRounds = 20;
+    const std::vector<cv::Point2f> region = map.Region();
+    PageMap::Corners corners{};
+    if (region.empty())
+        return corners;
+    MinAreaRect(region).points(corners.data());
+    double best = map.Agreement(corners);
+    for (float step = map.CellSize(); step > map.CellSize() / 5; step /= 2) {
+        bool isBetter = true;
+        for (int round = 0; isBetter && round < mostRounds; round++) {
+            isBetter = false;
+            for (size_t i = 0; i < 8; i++) // each corner, then each side
+                for (const cv::Point2f way : {cv::Point2f(1, 0), {-1, 0}, {0, 1}, {0, -1}}) {
+                    PageMap::Corners moved = corners;
+                    moved[i % 4] += way * step;
+                    if (i > 3)
+                        moved[(i + 1) % 4] += way * step;
+                    const double agreement = map.Agreement(moved);
+                    if (agreement > best) {
+                        best = agreement;
+                        corners = moved;
+                        isBetter = true;
+                    }
+                }
+        }
+    }
+    return corners;
+}
+
 std::optional<Sheet> FindMappedSheet(const cv::Mat &picture, const PageMap &map,
                                      double leastAgreement)
 {
-    leastAgreement = std::max(leastAgreement, 0.8);
     const Corners rough = FitToMap(map);
     if (map.Agreement(rough) < leastAgreement)
         return {};

@@ -6,6 +6,9 @@
 
 #include <optional>
 
+// The four corners that agree best with the map, whatever the picture shows.
+PageMap::Corners FitToMap(const PageMap &map);
+
 // Lays four sides around what the map tells and moves each onto the edge beside it, however faint
 // that is or however many others there are. None when no outline can agree with the map by so much.
 // The picture (blue, green and red) should be small and free of writing.

@@ -54,13 +54,19 @@ PageMap::PageMap(const cv::Mat &picture)
     const cv::Mat input =
         cv::dnn::blobFromImage(small, 1 / 255.0, inputSize, cv::Scalar::all(127.5));
     cv::Mat told = pageMap.Run(input);
-    m_likeliness = LikelinessIn(told, 0, isUpright);
+    SetSheet(LikelinessIn(told, 0, isUpright));
     m_overEdge = LikelinessIn(told, 1, isUpright);
     m_cell = {static_cast<double>(picture.cols) / m_likeliness.cols,
               static_cast<double>(picture.rows) / m_likeliness.rows};
+}
+
+void PageMap::SetSheet(const cv::Mat &likeliness)
+{
+    m_likeliness = likeliness;
     cv::Mat sums;
     cv::integral(m_likeliness, sums, CV_64F);
-    m_sums = sums.rowRange(1, sums.rows) - sums.rowRange(0, sums.rows - 1);
+    // In memory of its own: copies of a map share theirs.
+    m_sums = cv::Mat(sums.rowRange(1, sums.rows) - sums.rowRange(0, sums.rows - 1));
     m_total = cv::sum(m_likeliness)[0];
 }
 
@@ -94,14 +100,23 @@ cv::Mat PageMap::Likeliness(cv::Size size) const
     return Resized(m_likeliness, size);
 }
 
-cv::Mat PageMap::OverEdge(cv::Size size) const
+std::vector<PageMap> PageMap::PapersOverEdge() const
 {
-    return Resized(m_overEdge, size);
-}
-
-cv::Mat PageMap::AnyPaper(cv::Size size) const
-{
-    return cv::max(Likeliness(size), OverEdge(size));
+    constexpr int fewestCells = 4;
+    const cv::Mat likely = m_overEdge > 0.5;
+    cv::Mat parts, boxes, centres;
+    const int count = cv::connectedComponentsWithStats(likely, parts, boxes, centres);
+    std::vector<PageMap> papers;
+    for (int part = 1; part < count; part++) {
+        if (boxes.at<int>(part, cv::CC_STAT_AREA) < fewestCells)
+            continue;
+        cv::Mat withRim, alone = cv::Mat::zeros(m_overEdge.size(), CV_32F);
+        cv::dilate(parts == part, withRim, cv::Mat());
+        m_overEdge.copyTo(alone, withRim);
+        papers.push_back(*this);
+        papers.back().SetSheet(alone);
+    }
+    return papers;
 }
 
 double PageMap::SumBefore(int row, double x) const

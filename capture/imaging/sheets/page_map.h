@@ -36,11 +36,11 @@ public:
     float CellSize() const { return static_cast<float>(std::max(m_cell.x, m_cell.y)); }
     // How likely each place belongs to the sheet, from 0 to 1: a picture of any size.
     cv::Mat Likeliness(cv::Size size) const;
-    // The same for papers that lie over the sheet's edge, and for either.
-    cv::Mat OverEdge(cv::Size size) const;
-    cv::Mat AnyPaper(cv::Size size) const;
+    // The papers that lie over the sheet's edge: maps on which each is the sheet.
+    std::vector<PageMap> PapersOverEdge() const;
 
 private:
+    void SetSheet(const cv::Mat &likeliness);
     struct Part
     {
         double sheet = 0, area = 0; // in cells

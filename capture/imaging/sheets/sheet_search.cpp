@@ -4,7 +4,6 @@
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/steps.h"
 #include "capture/imaging/sheets/filling_page.h"
-#include "capture/imaging/sheets/mapped_overhangs.h"
 #include "capture/imaging/sheets/mapped_sheet.h"
 #include "capture/imaging/sheets/overhangs.h"
 #include "capture/imaging/sheets/printed_bands.h"
@@ -85,7 +84,7 @@ cv::Mat WithoutWriting(const cv::Mat &picture)
 std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGrid> &grids,
                                const LineFinder &finder, const PageMap &map)
 {
-    constexpr double clearlyBetter = 0.06;
+    constexpr double wellMapped = 0.8, clearlyBetter = 0.06;
     SheetCandidate clearest;
     for (const SheetGrid &grid : grids)
         grid.FindMapped(map, clearest);
@@ -94,7 +93,8 @@ std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGr
         sheet = Refined(clearest.sheet, finder);
     // Faint edges may be missing among the lines.
     const double toBeat = sheet ? map.Agreement(sheet->corners) + clearlyBetter : 0;
-    if (const std::optional<Sheet> fitted = FindMappedSheet(picture, map, toBeat))
+    if (const std::optional<Sheet> fitted =
+            FindMappedSheet(picture, map, std::max(wellMapped, toBeat)))
         sheet = fitted;
     return sheet;
 }
@@ -141,16 +141,6 @@ bool IsPartOfDesk(const cv::Mat &picture, const PageMap &map, const Sheet &sheet
            cv::norm(cv::mean(picture, inside) - cv::mean(picture, desk), cv::NORM_INF) < sameColour;
 }
 
-// What hangs out over the desk belongs to the sheet.
-void AddOverhangs(const cv::Mat &picture, const PageMap &map, Sheet &sheet)
-{
-    const Overhangs overhangs = FindOverhangs(picture, sheet, map);
-    sheet.overhangs = overhangs.papers;
-    const std::vector<cv::Point2f> mapped =
-        FindMappedOverhangs(picture, sheet, overhangs.arms, map);
-    sheet.overhangs.insert(sheet.overhangs.end(), mapped.begin(), mapped.end());
-}
-
 } // namespace
 
 std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, const PageMap &map,
@@ -180,6 +170,6 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, con
     sheets = WithOthers(sheets, grids, finder);
     const auto isDesk = [&](const Sheet &other) { return IsPartOfDesk(clean, map, other); };
     sheets.erase(std::remove_if(sheets.begin() + 1, sheets.end(), isDesk), sheets.end());
-    AddOverhangs(clean, map, sheets.front());
+    sheets.front().overhangs = FindOverhangs(clean, map);
     return sheets;
 }
