@@ -3,7 +3,6 @@
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/sheets/page_map.h"
 #include "capture/imaging/sheets/photographed_sheets.h"
-#include "capture/imaging/sheets/written_share.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -18,18 +17,6 @@ bool IsLikePage(const cv::RotatedRect &outline, cv::Size photograph, float minAr
     const double aspect = outline.size.width / outline.size.height;
     return std::min(aspect, 1 / aspect) >= minAspect &&
            outline.size.area() >= minAreaRatio * static_cast<float>(photograph.area());
-}
-
-// Whether that is only something printed on a page that fills the photograph: the map tells more of
-// the page around it.
-bool ArePrinted(const std::vector<cv::RotatedRect> &found, const PageMap &map)
-{
-    constexpr double possiblyPaper = 0.05, likelyPaper = 0.18, wellKnown = 0.87;
-    std::vector<PageMap::Corners> outlines(found.size());
-    for (size_t i = 0; i < found.size(); i++)
-        found[i].points(outlines[i].data());
-    const double around = map.Around(outlines);
-    return around > likelyPaper || (around > possiblyPaper && map.Agreement(outlines) < wellKnown);
 }
 
 // The one that is meant comes first. None when a page fills the photograph.
@@ -48,8 +35,6 @@ std::vector<cv::RotatedRect> FindPages(const cv::Mat &source, float scale, float
         if (IsLikePage(page, source.size(), minAreaRatio))
             pages.push_back(page);
     }
-    if (!pages.empty() && (ArePrinted(pages, map) || AreAmongWriting(photograph, pages)))
-        pages.clear();
     return pages;
 }
 

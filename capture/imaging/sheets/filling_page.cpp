@@ -1,88 +1,58 @@
 #include "capture/imaging/sheets/filling_page.h"
 
-#include "capture/imaging/basics/picture_tools.h"
-#include "capture/imaging/basics/quantile.h"
-#include "capture/imaging/sheets/captions.h"
+#include "capture/imaging/basics/side_steps.h"
 
-#include <algorithm>
-#include <vector>
+#include <opencv2/imgproc.hpp>
 
 namespace
 {
 
-using Colours = std::vector<cv::Vec3f>;
-
-// Of some places all over the picture.
-struct Samples
+struct SidesInView
 {
-    Samples(const cv::Mat &picture, const Sheet &sheet)
+    SidesInView(const cv::Mat &picture, const Sheet &sheet)
     {
-        constexpr int every = 6; // pixels
-        cv::Mat mask = cv::Mat::zeros(picture.size(), CV_8U);
-        FillContour(mask, {sheet.corners.begin(), sheet.corners.end()}, 255);
-        for (int y = 0; y < picture.rows; y += every)
-            for (int x = 0; x < picture.cols; x += every)
-                (mask.at<uchar>(y, x) ? inside : rest).push_back(picture.at<cv::Vec3b>(y, x));
-        for (const cv::Mat &border :
-             {mask.row(0), mask.row(mask.rows - 1), mask.col(0), mask.col(mask.cols - 1)})
-            runsOut |= cv::countNonZero(border) > std::min(mask.rows, mask.cols) / 2;
+        constexpr double leastHeight = 20, leastClear = 0.9;
+        cv::Mat smooth;
+        cv::blur(picture, smooth, {3, 3});
+        for (size_t i = 0; i < 4; i++) {
+            const cv::Point2f from = sheet.corners[i], to = sheet.corners[(i + 1) % 4];
+            if (!IsInView(picture.size(), from, to))
+                continue;
+            const SideStep step = StepAlong(smooth, from, to);
+            all++;
+            clear += step.height >= leastHeight && step.clear >= leastClear;
+        }
     }
 
-    double Share() const
+    static bool IsInView(cv::Size picture, cv::Point from, cv::Point to)
     {
-        return static_cast<double>(inside.size()) /
-               static_cast<double>(inside.size() + rest.size());
+        constexpr int rim = 4;                          // pixels
+        constexpr double leastShare = 0.3, least = 20; // of the side; pixels
+        const double length = cv::norm(to - from);
+        const cv::Rect inner(rim, rim, picture.width - 2 * rim, picture.height - 2 * rim);
+        return cv::clipLine(inner, from, to) &&
+               cv::norm(to - from) > std::max(least, leastShare * length);
     }
 
-    Colours inside, rest;
-    bool runsOut = false;
+    int all = 0, clear = 0;
 };
-
-bool IsPale(const cv::Vec3f &colour)
-{
-    constexpr float darkPaper = 110; // gray level
-    return colour.dot({0.114f, 0.587f, 0.299f}) > darkPaper;
-}
-
-// Pale and mostly bare, which photographs aren't.
-bool IsPaper(const Colours &colours, const cv::Vec3f &usual)
-{
-    constexpr double most = 0.65, tolerance = 20;
-    const auto bare = std::count_if(colours.begin(), colours.end(), [&usual](cv::Vec3f colour) {
-        return cv::norm(colour, usual, cv::NORM_INF) < tolerance;
-    });
-    return IsPale(usual) && static_cast<double>(bare) > most * static_cast<double>(colours.size());
-}
-
-// A dark mat has its maker's name at its rim; a cover with its title there has more on the other
-// side.
-bool HasCaption(cv::Size2f picture, const CloseView &view, const Sheet &sheet,
-                const cv::Vec3f &ground)
-{
-    const float rim = IsPale(ground) ? 0 : 0.09f;
-    const cv::Rect2f inner(cv::Point2f(picture * rim), picture * (1 - 2 * rim));
-    const std::vector<cv::Point2f> captions = FindCaptions(view, sheet, ground);
-    return std::any_of(captions.begin(), captions.end(), [&](cv::Point2f middle) {
-        return inner.contains(middle) || cv::norm(middle - captions.front()) > picture.height / 2;
-    });
-}
 
 } // namespace
 
-bool IsOnlyPartOfPage(const cv::Mat &picture, const CloseView &view, const Sheet &sheet)
+bool ArePrinted(const cv::Mat &picture, const std::vector<Sheet> &sheets, const PageMap &map)
 {
-    constexpr double large = 0.5; // of the photograph: no second sheet lies beside it
-    constexpr double largestLabel = 0.2, darker = 0.8;
-    const Samples samples(picture, sheet);
-    if (samples.inside.empty() || samples.rest.empty())
-        return false;
-    const cv::Vec3f own = MedianColour(samples.inside), ground = MedianColour(samples.rest);
-    const auto hasCaption = [&] { return HasCaption(picture.size(), view, sheet, ground); };
-    if (samples.Share() >= large)
-        return IsPale(ground) ? hasCaption() : samples.runsOut && IsSameSurface(own, ground);
-    // A paper is taken for print only where it is a gray picture on a pale page or a label on a
-    // dark cover: what is written beside a sheet on a pale desk may stand on a second sheet.
-    const bool mayBePrint =
-        IsPale(ground) ? cv::norm(own) < darker * cv::norm(ground) : samples.Share() < largestLabel;
-    return (mayBePrint || !IsPaper(samples.inside, own)) && hasCaption();
+    // Most sheets show three or four of their sides. One that nearly fills the photograph may show a
+    // corner, and the map hardly sees the desk beyond that; but then both sides are clear.
+    const SidesInView sides(picture, sheets.front());
+    if (sides.all <= 2 && sides.clear == 0)
+        return true;
+    const bool isClearCorner = sides.all == 2 && sides.clear == 2;
+    // How likely, on average, the page goes on around them.
+    constexpr double possible = 0.05, wellKnown = 0.87;
+    const double likely = isClearCorner ? 0.6 : 0.18;
+    std::vector<PageMap::Corners> outlines;
+    for (const Sheet &sheet : sheets)
+        outlines.push_back(sheet.corners);
+    const double around = map.Around(outlines);
+    return around > likely || (around > possible && map.Agreement(outlines) < wellKnown);
 }

@@ -9,4 +9,5 @@
 
 // The corners of the papers that lie over a sheet's edge. The picture (blue, green and red) should
 // be small and free of writing.
-std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const PageMap &map);
+std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &sheet,
+                                       const PageMap &map);

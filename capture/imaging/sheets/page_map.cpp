@@ -100,23 +100,30 @@ cv::Mat PageMap::Likeliness(cv::Size size) const
     return Resized(m_likeliness, size);
 }
 
-std::vector<PageMap> PageMap::PapersOverEdge() const
+std::vector<PageMap> PageMap::PapersOverEdge(const Corners &outline) const
 {
     constexpr int fewestCells = 4;
-    const cv::Mat likely = m_overEdge > 0.5;
-    cv::Mat parts, boxes, centres;
-    const int count = cv::connectedComponentsWithStats(likely, parts, boxes, centres);
-    std::vector<PageMap> papers;
+    // A part of such a paper may pass for one of the sheet.
+    cv::Mat papers = m_likeliness.clone(), parts, boxes, centres;
+    std::vector<cv::Point> cells;
+    for (const cv::Point2f &corner : outline)
+        cells.emplace_back(cvFloor(corner.x / m_cell.x), cvFloor(corner.y / m_cell.y));
+    FillContour(papers, cells, 0);
+    cv::polylines(papers, cells, true, 0, 3); // the map isn't that exact
+    papers = cv::max(papers, m_overEdge);
+    const int count = cv::connectedComponentsWithStats(papers > 0.5, parts, boxes, centres);
+    std::vector<PageMap> found;
     for (int part = 1; part < count; part++) {
-        if (boxes.at<int>(part, cv::CC_STAT_AREA) < fewestCells)
+        cv::Mat withRim = parts == part;
+        if (cv::countNonZero(withRim & (m_overEdge > 0.5)) < fewestCells)
             continue;
-        cv::Mat withRim, alone = cv::Mat::zeros(m_overEdge.size(), CV_32F);
-        cv::dilate(parts == part, withRim, cv::Mat());
-        m_overEdge.copyTo(alone, withRim);
-        papers.push_back(*this);
-        papers.back().SetSheet(alone);
+        cv::dilate(withRim, withRim, cv::Mat());
+        cv::Mat alone = cv::Mat::zeros(papers.size(), CV_32F);
+        papers.copyTo(alone, withRim);
+        found.push_back(*this);
+        found.back().SetSheet(alone);
     }
-    return papers;
+    return found;
 }
 
 double PageMap::SumBefore(int row, double x) const

@@ -21,6 +21,7 @@ constexpr size_t mostLines = 90;
 constexpr size_t mostDirections = 4;
 constexpr size_t mostSheets = 4;
 constexpr double skew = 7; // degrees, of sides that a camera sees aslant
+constexpr double wellMapped = 0.8; // the map's agreement with a sheet's outline
 
 double TurnBetween(double a, double b, double period)
 {
@@ -84,7 +85,7 @@ cv::Mat WithoutWriting(const cv::Mat &picture)
 std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGrid> &grids,
                                const LineFinder &finder, const PageMap &map)
 {
-    constexpr double wellMapped = 0.8, clearlyBetter = 0.06;
+    constexpr double clearlyBetter = 0.06;
     SheetCandidate clearest;
     for (const SheetGrid &grid : grids)
         grid.FindMapped(map, clearest);
@@ -92,9 +93,9 @@ std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGr
     if (clearest.score > 0)
         sheet = Refined(clearest.sheet, finder);
     // Faint edges may be missing among the lines.
-    const double toBeat = sheet ? map.Agreement(sheet->corners) + clearlyBetter : 0;
-    if (const std::optional<Sheet> fitted =
-            FindMappedSheet(picture, map, std::max(wellMapped, toBeat)))
+    const double toBeat =
+        std::max(wellMapped, sheet ? map.Agreement(sheet->corners) + clearlyBetter : 0);
+    if (const std::optional<Sheet> fitted = FindMappedSheet(picture, map, toBeat))
         sheet = fitted;
     return sheet;
 }
@@ -158,18 +159,20 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, con
         ExtendOverBands(clean, view, *meant);
         sheets.push_back(*meant);
     }
-    if (sheetsThere == SideBySide::AreSeveral || sheets.empty()) {
+    if (sheetsThere == SideBySide::AreSeveral || Agreement(sheets, map) < wellMapped) {
         constexpr double leastAgreement = 0.6;
         const std::vector<Sheet> apart = WithOthers({}, grids, finder);
         if (Agreement(apart, map) > std::max(leastAgreement, Agreement(sheets, map)) ||
             (sheets.empty() && !apart.empty() && IsFaintlyMapped(apart.front(), map)))
             sheets = apart;
     }
-    if (sheets.empty() || IsOnlyPartOfPage(clean, view, sheets.front()))
+    if (sheets.empty())
         return {};
     sheets = WithOthers(sheets, grids, finder);
     const auto isDesk = [&](const Sheet &other) { return IsPartOfDesk(clean, map, other); };
     sheets.erase(std::remove_if(sheets.begin() + 1, sheets.end(), isDesk), sheets.end());
-    sheets.front().overhangs = FindOverhangs(clean, map);
+    if (ArePrinted(clean, sheets, map))
+        return {};
+    sheets.front().overhangs = FindOverhangs(clean, sheets.front(), map);
     return sheets;
 }

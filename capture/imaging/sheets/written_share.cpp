@@ -1,6 +1,5 @@
 #include "capture/imaging/sheets/written_share.h"
 
-#include "capture/imaging/basics/geometry.h"
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/steps.h"
 
@@ -11,9 +10,6 @@
 
 namespace
 {
-
-constexpr float scale = 0.2f;
-constexpr double darkPaper = 110;
 
 // What is dark on brighter paper and short in every direction: letters are, a desk's grain, veins
 // and lines aren't.
@@ -35,49 +31,37 @@ cv::Mat DepthOfLetters(const cv::Mat &gray)
     return letters;
 }
 
-double WrittenCells(const cv::Mat &gray, const cv::Mat &counts)
+double WrittenCells(const cv::Mat &gray)
 {
     constexpr int cell = 16, inkDepth = 30, writtenCell = 20; // in the latter, an eighth is ink
     if (gray.cols < cell || gray.rows < cell)
         return 0;
-    cv::Mat cells, counted;
+    cv::Mat cells;
     cv::resize(DepthOfLetters(gray) > inkDepth, cells, gray.size() / cell, 0, 0, cv::INTER_AREA);
-    cv::resize(counts, counted, cells.size(), 0, 0, cv::INTER_AREA);
-    const cv::Mat written = (cells > writtenCell) & (counted == 255);
+    const cv::Mat written = cells > writtenCell;
     ShowStep("writing", written);
     return cv::countNonZero(written) / static_cast<double>(written.total());
 }
 
-// In small letters or in large ones, where the mask says that it counts.
-double WrittenPart(const cv::Mat &gray, const cv::Mat &counts)
+// In small letters or in large ones.
+double WrittenPart(const cv::Mat &gray)
 {
     constexpr double largePrint = 1.4; // it leaves more room between its letters
     cv::Mat half;
     cv::resize(gray, half, (gray.size() + cv::Size(1, 1)) / 2, 0, 0, cv::INTER_AREA);
-    return std::max(WrittenCells(gray, counts), largePrint * WrittenCells(half, counts));
+    return std::max(WrittenCells(gray), largePrint * WrittenCells(half));
 }
 
 } // namespace
 
 double WrittenShare(const cv::Mat &photograph)
 {
+    constexpr float scale = 0.2f;
+    constexpr double darkPaper = 110;
     cv::Mat small = ToGray(Shrink(photograph, scale));
     if (cv::mean(small)[0] < darkPaper) {
         cv::resize(ToGray(photograph), small, small.size(), 0, 0, cv::INTER_AREA);
         small = ~small;
     }
-    return WrittenPart(small, cv::Mat(small.size(), CV_8U, cv::Scalar(255)));
-}
-
-bool AreAmongWriting(const cv::Mat &photograph, const std::vector<cv::RotatedRect> &things)
-{
-    constexpr double leastWriting = 0.1;
-    const cv::Mat small = ToGray(Shrink(photograph, scale));
-    cv::Mat around(small.size(), CV_8U, cv::Scalar(255));
-    for (const cv::RotatedRect &thing : things)
-        FillContour(around,
-                    GetRotatedRectCorners({thing.center * scale, thing.size * scale, thing.angle}),
-                    0);
-    return cv::mean(small, around)[0] > std::max(darkPaper, cv::mean(small, ~around)[0]) &&
-           WrittenPart(small, around) > leastWriting;
+    return WrittenPart(small);
 }
