@@ -26,7 +26,7 @@ struct SidesInView
 
     static bool IsInView(cv::Size picture, cv::Point from, cv::Point to)
     {
-        constexpr int rim = 4;                          // pixels
+        constexpr int rim = 4;                         // pixels
         constexpr double leastShare = 0.3, least = 20; // of the side; pixels
         const double length = cv::norm(to - from);
         const cv::Rect inner(rim, rim, picture.width - 2 * rim, picture.height - 2 * rim);
@@ -41,8 +41,8 @@ struct SidesInView
 
 bool ArePrinted(const cv::Mat &picture, const std::vector<Sheet> &sheets, const PageMap &map)
 {
-    // Most sheets show three or four of their sides. One that nearly fills the photograph may show a
-    // corner, and the map hardly sees the desk beyond that; but then both sides are clear.
+    // Most sheets show three or four of their sides. One that nearly fills the photograph may show
+    // a corner, and the map hardly sees the desk beyond that; but then both sides are clear.
     const SidesInView sides(picture, sheets.front());
     if (sides.all <= 2 && sides.clear == 0)
         return true;

@@ -8,7 +8,11 @@
 namespace pagecam
 {
 
-// In any light, skin reflects red a little more than green, and green a little more than blue.
+namespace
+{
+
+// Wood often is coloured alike. In any light, skin reflects red a little more than green, and green
+// a little more than blue.
 cv::Mat FindSkin(const cv::Mat &picture)
 {
     constexpr int darkest = 35, noise = 4; // gray levels
@@ -29,6 +33,8 @@ cv::Mat FindSkin(const cv::Mat &picture)
     cv::morphologyEx(skin, skin, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
     return skin;
 }
+
+} // namespace
 
 cv::Mat FindHands(const cv::Mat &small, const cv::Mat &mapped)
 {

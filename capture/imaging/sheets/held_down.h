@@ -5,9 +5,6 @@
 namespace pagecam
 {
 
-// What is coloured like skin: wood often is.
-cv::Mat FindSkin(const cv::Mat &picture);
-
 // Where hands hold a book or a sheet down: 255 there, else 0. None on a desk that is coloured like
 // skin.
 cv::Mat FindHands(const cv::Mat &small, const cv::Mat &mapped);

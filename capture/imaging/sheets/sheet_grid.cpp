@@ -166,26 +166,17 @@ void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const
     });
 }
 
-void SheetGrid::FindClear(const std::function<bool(const Sheet &)> &isMeant,
-                          SheetCandidate &best) const
+void SheetGrid::FindBeside(const std::vector<Sheet> &known, SheetCandidate &best) const
 {
     ForEach([&](const Four &four) {
         const double score = ScoreOf(four);
         if (score <= best.score || !IsClear(four))
             return;
         const Sheet sheet = SheetBetween(four);
-        if (isMeant(sheet))
+        if (std::none_of(known.begin(), known.end(),
+                         [&sheet](const Sheet &other) { return Overlap(sheet, other); }))
             best = {score, sheet};
     });
-}
-
-void SheetGrid::FindBeside(const std::vector<Sheet> &known, SheetCandidate &best) const
-{
-    const auto liesBeside = [&known](const Sheet &sheet) {
-        return std::none_of(known.begin(), known.end(),
-                            [&](const Sheet &other) { return Overlap(sheet, other); });
-    };
-    FindClear(liesBeside, best);
 }
 
 // Below 0 when the four lines are no outline at all.

@@ -7,7 +7,6 @@
 #include <opencv2/core.hpp>
 
 #include <array>
-#include <functional>
 #include <vector>
 
 struct SheetCandidate
@@ -23,9 +22,8 @@ public:
     SheetGrid(const std::vector<StraightLine> &lines, double direction, cv::Size picture);
 
     // Each writes the candidate when it knows a better one: the sheet that the map tells, which may
-    // run out of the picture; one that is clear all around; such a one beside the known ones.
+    // run out of the picture; one that is clear all around and lies beside the known ones.
     void FindMapped(const PageMap &map, SheetCandidate &best) const;
-    void FindClear(const std::function<bool(const Sheet &)> &isMeant, SheetCandidate &best) const;
     void FindBeside(const std::vector<Sheet> &known, SheetCandidate &best) const;
 
 private:

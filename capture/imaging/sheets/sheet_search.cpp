@@ -20,7 +20,7 @@ namespace
 constexpr size_t mostLines = 90;
 constexpr size_t mostDirections = 4;
 constexpr size_t mostSheets = 4;
-constexpr double skew = 7; // degrees, of sides that a camera sees aslant
+constexpr double skew = 7;         // degrees, of sides that a camera sees aslant
 constexpr double wellMapped = 0.8; // the map's agreement with a sheet's outline
 
 double TurnBetween(double a, double b, double period)
