@@ -360,6 +360,18 @@ TEST(PageScenes, NoPartOfADarkCoverIsSavedForIt)
         }
 }
 
+// Hardly any desk is in view, and the map takes it for a part of the cover.
+TEST(PageScenes, ACoverThatNearlyFillsTheFrameIsCutAtItsCorner)
+{
+    cv::Mat picture(1944, 2592, CV_8UC3, cv::Scalar(90, 110, 130));
+    picture({0, 0, 2332, 1744}) = cv::Scalar(150, 60, 40);
+    Write(picture, "Harbour", {500, 900}, 8, cv::Scalar::all(30));
+    cv::GaussianBlur(picture, picture, {}, 1);
+    cv::RotatedRect page;
+    ASSERT_TRUE(FindPage(picture, page));
+    EXPECT_NEAR(page.size.area() / (2332 * 1744), 1, 0.01);
+}
+
 // Its dark part is nearer to the desk than to the paper, and its dots interrupt the edge.
 TEST(PageScenes, FrameAlongTheEdgesBelongsToTheSheet)
 {
