@@ -13,7 +13,7 @@ EMBED_FILE(trainedPageMap, TRAINED_MAP);
 namespace
 {
 
-const cv::Size inputSize(192, 144);
+const cv::Size inputSize(256, 192);
 
 TrainedNetwork pageMap(trainedPageMap, trainedPageMapEnd);
 
@@ -43,7 +43,7 @@ PageMap::PageMap(const cv::Mat &picture)
 {
     const bool isUpright = picture.rows > picture.cols;
     // It was trained on pictures that lie across.
-    const double scale = 3.0 * inputSize.width / std::max(picture.cols, picture.rows);
+    const double scale = 2.0 * inputSize.width / std::max(picture.cols, picture.rows);
     cv::Mat small = scale < 1 ? Shrink(picture, scale) : picture; // much faster in two steps
     cv::resize(small, small, isUpright ? cv::Size(inputSize.height, inputSize.width) : inputSize, 0,
                0, cv::INTER_AREA);

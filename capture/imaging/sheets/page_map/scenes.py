@@ -7,7 +7,7 @@ import cv2
 import numpy as np
 
 WIDTH, HEIGHT = 384, 288
-SEEN = 192, 144  # by the network
+SEEN = 256, 192  # by the network
 TOLD = SEEN[0] // 4, SEEN[1] // 4  # by it
 cv2.setNumThreads(1)
 
@@ -424,7 +424,7 @@ def sheet(dice, like=None, is_small=False):
     else:
         fill(dice, inside, ink)
     if dice.chance(0.3):  # a band up to the edge
-        deep = int(dice.between(0.03, 0.25) * height)
+        deep = max(1, int(dice.between(0.03, 0.25) * height))
         band = page[:deep] if dice.chance(0.6) else page[-deep:]
         band[:] = photograph(dice, *band.shape[:2]) if dice.chance(0.25) else dice.colour((0, 1), (0.1, 0.95))
         if dice.chance(0.6):

@@ -35,7 +35,7 @@ import scenes
 
 ROOM = 16000  # scenes to learn from at a time; new ones take the place of the oldest
 SHAPES = ((ROOM, *scenes.SEEN[::-1], 3),) + 3 * ((ROOM, *scenes.TOLD[::-1]),)
-PHOTOGRAPHED = 0.4  # share of photographs with truth, where there are any
+PHOTOGRAPHED = 0.7  # share of photographs with truth, where there are any
 KNOWN_WELL, REPEATED = 0.03, 0.25  # mean error of scenes that teach little; how many of them are kept
 FASTEST, GOING_ON = 2e-3, 5e-4  # learning rates
 LEARNED = "page_map.pt"
@@ -102,10 +102,22 @@ def rooms_in(blocks):
 
 def pictures_in(folders):
     """Those with truth, those to print, and desks."""
-    paths = [path for folder in folders for path in glob.glob(folder + "/*.jpg")]
-    desks = [path for path in paths if os.path.basename(os.path.dirname(path)) == "desks"]
-    known = [path for path in paths if os.path.exists(path[:-3] + "txt")]
-    return known, sorted(set(paths) - set(known) - set(desks)), desks
+    known, printed, desks = [], [], []
+    for folder in folders:
+        paths = sorted(glob.glob(folder + "/*.jpg"))
+        with_truth = [path for path in paths if os.path.exists(path[:-3] + "txt")]
+        if with_truth:
+            known.append(with_truth)
+        others = desks if os.path.basename(folder.rstrip("/")) == "desks" else printed
+        others += set(paths) - set(with_truth)
+    return known, sorted(printed), sorted(desks)
+
+
+def one_of(known, rng):
+    """A photograph with truth: few of a folder come more often than many of another."""
+    shares = np.sqrt([len(paths) for paths in known])
+    paths = known[rng.choice(len(known), p=shares / shares.sum())]
+    return paths[rng.integers(len(paths))]
 
 
 class Known:
@@ -132,7 +144,7 @@ def draw_scenes(worker, workers, seed, names, network, folders, drawn):
         if number // workers % 2000 == 1999:
             known = pictures_in(folders)[0]
         if known and rng.random() < PHOTOGRAPHED:
-            path = known[rng.integers(len(known))]
+            path = one_of(known, rng)
             if not os.path.exists(path):
                 continue
             scene = scenes.draw_photograph(path, rng.integers(1 << 40))
@@ -164,7 +176,7 @@ def batch(rooms, filled, size, rng):
 def stress_mistakes(weight, told, truth):
     """Hands over the edge are easily taken for papers: what it is surely wrong about counts most."""
     likely, over = torch.sigmoid(told.detach()[:, 1]), truth[:, 1]
-    weight[:, 1] += 4 * likely * (1 - over) + 8 * (1 - likely) * over
+    weight[:, 1] += 12 * likely * (1 - over) + 8 * (1 - likely) * over
 
 
 def load(folder):
