@@ -46,13 +46,13 @@ bool ArePrinted(const cv::Mat &picture, const std::vector<Sheet> &sheets, const 
     const SidesInView sides(picture, sheets.front());
     if (sides.all <= 2 && sides.clear == 0)
         return true;
-    const bool isClearCorner = sides.all == 2 && sides.clear == 2;
-    // How likely, on average, the page goes on around them.
-    constexpr double possible = 0.05, wellKnown = 0.87;
-    const double likely = isClearCorner ? 0.6 : 0.18;
     std::vector<PageMap::Corners> outlines;
     for (const Sheet &sheet : sheets)
         outlines.push_back(sheet.corners);
+    // How likely, on average, the page goes on around them.
+    constexpr double possible = 0.05, likely = 0.18, nearlySure = 0.6, wellKnown = 0.87;
     const double around = map.Around(outlines);
+    if (sides.clear >= 2)
+        return around > nearlySure;
     return around > likely || (around > possible && map.Agreement(outlines) < wellKnown);
 }
