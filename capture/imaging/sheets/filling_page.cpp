@@ -46,13 +46,10 @@ bool ArePrinted(const cv::Mat &picture, const std::vector<Sheet> &sheets, const 
     const SidesInView sides(picture, sheets.front());
     if (sides.all <= 2 && sides.clear == 0)
         return true;
+    const bool isLikeSheet = sides.all > 2 || sides.clear == 2;
     std::vector<PageMap::Corners> outlines;
     for (const Sheet &sheet : sheets)
         outlines.push_back(sheet.corners);
     // How likely, on average, the page goes on around them.
-    constexpr double possible = 0.05, likely = 0.18, nearlySure = 0.6, wellKnown = 0.87;
-    const double around = map.Around(outlines);
-    if (sides.clear >= 2)
-        return around > nearlySure;
-    return around > likely || (around > possible && map.Agreement(outlines) < wellKnown);
+    return map.Around(outlines) > (isLikeSheet ? 0.6 : 0.08);
 }
