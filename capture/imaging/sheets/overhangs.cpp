@@ -4,8 +4,6 @@
 #include "capture/imaging/basics/side_steps.h"
 #include "capture/imaging/sheets/mapped_sheet.h"
 
-#include <opencv2/imgproc.hpp>
-
 #include <algorithm>
 
 namespace

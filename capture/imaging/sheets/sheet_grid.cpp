@@ -149,7 +149,7 @@ void SheetGrid::ForEach(const Judge &judge) const
 }
 
 // The map tells the sheet from what is printed on it, the edges tell exactly where it ends. Desk in
-// the outline counts once against it, a missing part of the sheet twice.
+// the outline counts against it, a missing part of the sheet half as much again.
 void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const
 {
     constexpr double leastAgreement = 0.6;
@@ -159,7 +159,7 @@ void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const
             return;
         const Sheet sheet = SheetBetween(four);
         const double agreement = map.Agreement(sheet.corners);
-        const double mapped = agreement * map.Enclosed(sheet.corners);
+        const double mapped = agreement * agreement * map.Enclosed(sheet.corners);
         const double score = edges * mapped * mapped;
         if (agreement >= leastAgreement && score > best.score)
             best = {score, sheet};
