@@ -26,7 +26,11 @@ struct Samples
 double LeastLightOnPaper(const cv::Mat &brightest)
 {
     constexpr double usual = 160, inLight = 0.9, share = 0.7;
-    const std::vector<uchar> light(brightest.begin<uchar>(), brightest.end<uchar>());
+    constexpr int step = 8; // every so many samples tell as much
+    std::vector<uchar> light;
+    for (int y = 0; y < brightest.rows; y += step)
+        for (int x = 0; x < brightest.cols; x += step)
+            light.push_back(brightest.at<uchar>(y, x));
     return std::min(usual, share * Quantile(light, inLight));
 }
 

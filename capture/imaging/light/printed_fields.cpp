@@ -111,16 +111,16 @@ bool IsPrinted(const cv::Mat &value, const PageCells &page, const Region &outlin
 // about as sharp.
 double SoftnessOfLetters(const cv::Mat &value, const PageCells &page)
 {
-    constexpr int margin = 2, every = 7;  // pixels, cells
+    constexpr int margin = 2;             // pixels
     constexpr double leastContrast = 0.4; // of the paper
     constexpr double middle = 0.54;       // of the height by the steepest slope
-    constexpr size_t fewest = 20;
+    constexpr size_t fewest = 20, enough = 200;
     const cv::Size cells = page.brightness.size();
     const int side = value.cols / cells.width + 2 * margin;
     std::vector<cv::Point> written;
     std::vector<double> widths;
     cv::findNonZero(page.isWritten, written);
-    for (size_t i = 0; i < written.size(); i += every) {
+    for (size_t i = 0; i < written.size(); i += 1 + written.size() / enough) {
         const cv::Rect around(written[i].x * value.cols / cells.width - margin,
                               written[i].y * value.rows / cells.height - margin, side, side);
         const cv::Mat cell = value(around & cv::Rect({}, value.size()));
