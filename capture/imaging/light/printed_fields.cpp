@@ -87,12 +87,13 @@ bool IsSharp(std::vector<double> widths, double cellSide)
 // those darken the paper evenly; the one cuts through letters, and the other is faint.
 bool IsPrintedToEdge(const Edge &edge)
 {
-    constexpr double even = 0.6, crossed = 0.1; // of the edge
+    constexpr double even = 0.6, crossed = 0.1, clear = 0.6; // of the edge
     constexpr float darkestFold = 0.87f;
     const Rim::EvenPart part = edge.steps.FindEvenPart();
     const auto length = static_cast<double>(edge.length);
     return static_cast<double>(part.cells.size()) < even * length ||
-           (part.ratio < darkestFold && static_cast<double>(edge.steps.crossed) < crossed * length);
+           (part.ratio < darkestFold && static_cast<double>(edge.steps.crossed) < crossed * length &&
+            static_cast<double>(edge.widths.size()) >= clear * length);
 }
 
 bool IsPrinted(const cv::Mat &value, const PageCells &page, const Region &outline)

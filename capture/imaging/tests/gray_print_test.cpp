@@ -136,6 +136,24 @@ TEST(GrayPrint, IsNotSeenInAShadowOnPlainPaper)
     }
 }
 
+TEST(GrayPrint, IsNotSeenInAShadowThatEndsAlongARowOfWriting)
+{
+    const cv::Mat &letter = Letter();
+    cv::Mat rows, ground = White();
+    cv::reduce(Green(letter), rows, 1, cv::REDUCE_AVG, CV_32F);
+    cv::Point row;
+    cv::minMaxLoc(rows.rowRange(letter.rows / 2, letter.rows * 3 / 5), nullptr, nullptr, &row);
+    const int rim = letter.rows / 2 + row.y, rise = letter.cols / 200;
+    cv::fillConvexPoly(ground,
+                       std::vector<cv::Point>{{0, rim + rise},
+                                              {letter.cols, rim - rise},
+                                              {letter.cols, letter.rows},
+                                              {0, letter.rows}},
+                       cv::Scalar::all(140));
+    const cv::Mat cleaned = Cleaned(Times(letter, ground));
+    EXPECT_GT(cv::mean(cleaned(cv::Rect(20, rim + 50, 60, letter.rows - rim - 70)))[0], 240);
+}
+
 TEST(RedPrint, LeavesItsBlackLettersReadable)
 {
     const cv::Size size(1200, 1600);
