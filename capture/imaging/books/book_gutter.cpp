@@ -133,12 +133,14 @@ bool IsUnprinted(const cv::Mat &flat, int column)
 {
     constexpr double beside = 0.006; // of the book's width
     constexpr int rows = 400, mostPrinted = 4, faint = 24;
+    constexpr int outermost = 10; // rows that may show the desk or the cover
     const int reach = cvRound(beside * flat.cols);
     const cv::Range band(column - reach, column + reach + 1);
     if (band.start < 0 || band.end > flat.cols || flat.rows < rows)
         return false;
     cv::Mat colours, lightest, darkest;
     cv::resize(flat.colRange(band), colours, {band.size(), rows}, 0, 0, cv::INTER_AREA);
+    colours = colours.rowRange(outermost, rows - outermost);
     cv::reduce(colours, lightest, 1, cv::REDUCE_MAX);
     cv::reduce(colours, darkest, 1, cv::REDUCE_MIN);
     return cv::countNonZero(BrightestChannel(lightest - darkest) > faint) <= mostPrinted;
