@@ -63,8 +63,7 @@ cv::Mat ColouredPatches(const cv::Mat &small)
         cv::morphologyEx(whole, strips, cv::MORPH_OPEN, cv::Mat::ones(strip, CV_8U));
         coloured &= ~strips;
     }
-    cv::morphologyEx(coloured, coloured, cv::MORPH_OPEN,
-                     cv::Mat::ones(thinnest, thinnest, CV_8U));
+    cv::morphologyEx(coloured, coloured, cv::MORPH_OPEN, cv::Mat::ones(thinnest, thinnest, CV_8U));
     return coloured;
 }
 

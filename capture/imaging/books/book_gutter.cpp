@@ -1,6 +1,7 @@
 #include "capture/imaging/books/book_gutter.h"
 
 #include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/quantile.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -148,10 +149,12 @@ bool IsUnprinted(const cv::Mat &flat, int column)
 
 int FindSeam(const cv::Mat &flat, int supposed)
 {
-    constexpr double near = 0.008;        // of the book's width: so exactly the spine is known
-    constexpr int beside = 4, clear = 20; // pixels and gray levels
+    constexpr double near = 0.02; // of the book's width: a page that turns away from the lamp is
+                                  // darkest beside the spine
+    constexpr double side = 0.0015;
+    constexpr double clear = 6, sharper = 2.5; // in gray levels, and than the shadow beside it
     constexpr size_t mostUnclear = blocks / 4;
-    const int reach = cvRound(near * flat.cols);
+    const int reach = cvRound(near * flat.cols), beside = std::max(2, cvRound(side * flat.cols));
     const cv::Range band(supposed - reach - beside, supposed + reach + beside + 1);
     if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
         return supposed;
@@ -164,10 +167,12 @@ int FindSeam(const cv::Mat &flat, int supposed)
     };
     cv::Mat sorted;
     cv::sort(stepsIn(blocks), sorted, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
-    double highest = 0; // frames end before the page does
-    const int at =
-        HighestColumn(cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(stepsIn(fine)))), highest);
-    return highest < clear ? supposed : band.start + beside + at;
+    // Frames end before the page does.
+    const cv::Mat1b steps = cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(stepsIn(fine))));
+    double highest = 0;
+    const int at = HighestColumn(steps, highest);
+    const double usual = Median(std::vector<uchar>(steps.begin(), steps.end()));
+    return highest < std::max(clear, sharper * usual) ? supposed : band.start + beside + at;
 }
 
 } // namespace pagecam
