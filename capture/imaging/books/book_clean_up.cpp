@@ -244,6 +244,24 @@ void KeepOnlySpots(cv::Mat &noise, const cv::Mat &evened, int pageEdge, float ra
     }
 }
 
+// The desk shows as a strip along the page's rim, and a thumb has the colours of skin: what else
+// comes in over the side is print.
+void KeepPrintAtSides(cv::Mat &noise, const cv::Mat &picture)
+{
+    const int widestStrip = picture.cols / 40;
+    if (picture.channels() < 3)
+        return;
+    for (const Contour &contour : OuterContours(noise)) {
+        const cv::Rect box = cv::boundingRect(contour);
+        if ((box.x >= 2 && box.br().x < picture.cols - 2) ||
+            std::min(box.width, box.height) <= widestStrip || 2 * box.height >= picture.rows)
+            continue;
+        const cv::Scalar colour = cv::mean(picture(box), noise(box));
+        if (colour[2] <= colour[1] || colour[1] <= colour[0])
+            FillContour(noise, contour, 0);
+    }
+}
+
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
 cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
 {
@@ -417,6 +435,7 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     KeepOnlySpots(noise, picture, pageEdge, ratio);
 
     noise |= DarkSides(picture, ratio);
+    KeepPrintAtSides(noise, picture);
     // Letters keep the colours that they were photographed with.
     original.copyTo(picture, content & LetterEdges(picture) & ~SideBands(picture.size(), ratio));
     WhitenButLetters(picture, WithHalo(noise, content));
