@@ -149,8 +149,8 @@ bool IsUnprinted(const cv::Mat &flat, int column)
 
 int FindSeam(const cv::Mat &flat, int supposed)
 {
-    constexpr double near = 0.02; // of the book's width: a page that turns away from the lamp is
-                                  // darkest beside the spine
+    constexpr double near = 0.015; // of the book's width: a page that turns away from the lamp is
+                                   // darkest beside the spine
     constexpr double side = 0.0015;
     constexpr double clear = 6, sharper = 2.5; // in gray levels, and than the shadow beside it
     constexpr size_t mostUnclear = blocks / 4;
