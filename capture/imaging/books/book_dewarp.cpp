@@ -12,6 +12,8 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include <algorithm>
+
 namespace pagecam
 {
 
@@ -30,12 +32,22 @@ bool IsWide(const BookShape &shape)
 // there is room between their prints.
 int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
 {
-    if (book.hasSpine) {
-        // Where pictures hide the gutter, the pages' equal widths tell more than how they bend.
-        const int gutter = FindGutter(flat, supposed);
-        return FindSeam(flat, gutter >= 0 ? gutter : flat.cols / 2);
-    }
-    return IsWide(book.shape) && IsUnprinted(flat, supposed) ? supposed : kNoSpine;
+    if (!book.hasSpine && (!IsWide(book.shape) || !IsUnprinted(flat, supposed)))
+        return kNoSpine;
+    const int seam = FindSeam(flat, supposed);
+    if (seam >= 0 || !book.hasSpine)
+        return seam >= 0 ? seam : supposed;
+    // Where pictures hide the gutter, the pages' equal widths tell more than how they bend.
+    const int gutter = FindGutter(flat, supposed);
+    return gutter >= 0 ? gutter : flat.cols / 2;
+}
+
+// The margin is meant for a book that fills the picture: one further away has its print nearer to
+// the edge. That is known to a few pixels only, and no print is trimmed for it.
+int ColumnsToTrim(int margin, int width)
+{
+    constexpr int filling = 2000;
+    return margin * std::min(width, filling) / filling - width / 400;
 }
 
 // How well the page map must agree. Lines of print may look like faint edges, and one page of a
@@ -90,8 +102,7 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     if (!FindWholeBook(source, book))
         return false;
     const FlatGrid grid(book.shape, source.size());
-    // The edge is known to a few pixels only: no print is trimmed for that.
-    const int trim = margin - grid.Size().width / 400;
+    const int trim = ColumnsToTrim(margin, grid.Size().width);
     const cv::Range columns(trim, grid.Size().width - trim);
     if (columns.size() < 1)
         return false;

@@ -149,30 +149,35 @@ bool IsUnprinted(const cv::Mat &flat, int column)
 
 int FindSeam(const cv::Mat &flat, int supposed)
 {
-    constexpr double near = 0.015; // of the book's width: a page that turns away from the lamp is
-                                   // darkest beside the spine
-    constexpr double side = 0.0015;
-    constexpr double clear = 6, sharper = 2.5; // in gray levels, and than the shadow beside it
+    constexpr double near = 0.035, side = 0.0015; // of the book's width
+    constexpr double clear = 3, sharper = 2;      // in gray levels, and than what lies around it
     constexpr size_t mostUnclear = blocks / 4;
     const int reach = cvRound(near * flat.cols), beside = std::max(2, cvRound(side * flat.cols));
-    const cv::Range band(supposed - reach - beside, supposed + reach + beside + 1);
+    const cv::Range band(supposed - reach - 3 * beside, supposed + reach + 3 * beside + 1);
     if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
-        return supposed;
-    const auto stepsIn = [&](int rows) {
-        cv::Mat colours, steps;
+        return -1;
+    // How much steeper the colours change than beside there: light on bent paper changes softly.
+    const auto edgesIn = [&](int rows) {
+        cv::Mat colours;
         cv::resize(flat.colRange(band), colours, {band.size(), rows}, 0, 0, cv::INTER_AREA);
-        cv::absdiff(colours.colRange(0, band.size() - 2 * beside),
-                    colours.colRange(2 * beside, band.size()), steps);
-        return BrightestChannel(steps);
+        colours.convertTo(colours, CV_32F);
+        const auto shifted = [&](int by) {
+            const int first = (3 + by) * beside;
+            return colours.colRange(first, first + 2 * reach + 1);
+        };
+        const cv::Mat here = shifted(1) - shifted(-1), around = shifted(3) - shifted(-3) - here;
+        return BrightestChannel(cv::abs(here - around / 2));
     };
     cv::Mat sorted;
-    cv::sort(stepsIn(blocks), sorted, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+    cv::sort(edgesIn(blocks).rowRange(1, blocks - 1), sorted,
+             cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
     // Frames end before the page does.
-    const cv::Mat1b steps = cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(stepsIn(fine))));
+    cv::Mat1f edges = cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(edgesIn(fine))));
+    cv::blur(edges, edges, {2 * beside + 1, 1}); // a line has two
     double highest = 0;
-    const int at = HighestColumn(steps, highest);
-    const double usual = Median(std::vector<uchar>(steps.begin(), steps.end()));
-    return highest < std::max(clear, sharper * usual) ? supposed : band.start + beside + at;
+    const int at = HighestColumn(edges, highest);
+    const double usual = Median(std::vector<float>(edges.begin(), edges.end()));
+    return highest < std::max(clear, sharper * usual) ? -1 : supposed - reach + at;
 }
 
 } // namespace pagecam

@@ -17,7 +17,7 @@ int FindFold(const cv::Mat &flat, int supposed);
 bool IsUnprinted(const cv::Mat &flat, int column);
 
 // Where exactly one page ends and the other begins: a sharp line or change of colours goes from top
-// to bottom there. The supposed column when none does.
+// to bottom there. -1 when none does near the supposed column.
 int FindSeam(const cv::Mat &flat, int supposed);
 
 } // namespace pagecam
