@@ -460,6 +460,16 @@ TEST(BookTest, TheMarginIsTrimmedOffBothSides)
     EXPECT_EQ(widths[2], widths[1] - 40);
 }
 
+TEST(BookTest, ASmallBookLosesNoLargerPartOfItsPagesToTheMargin)
+{
+    cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), Lying(3)), whole, trimmed;
+    cv::resize(photo, photo, {}, 0.35, 0.35, cv::INTER_AREA);
+    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, whole, 0, false, false));
+    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, trimmed, 20, false, false));
+    EXPECT_LT(trimmed.cols, whole.cols);
+    EXPECT_GE(trimmed.cols, whole.cols * 0.975);
+}
+
 // The light is evened out beside the spine, and coloured paper is no shadow: neither may cost
 // print.
 TEST(BookTest, LinesAtTheSpineAndColouredPaperAreKept)
@@ -568,7 +578,17 @@ TEST(BookTest, ThePagesArePartedAtTheFoldAndNotWhereTheShadowIsDeepest)
         flat.col(x) *= 1 - 0.2 * std::exp(-std::pow((x - deepest) / 50.0, 2));
     cv::line(flat, {fold, 0}, {fold, flat.rows}, cv::Scalar::all(150), 3);
     EXPECT_NEAR(pagecam::FindSeam(flat, deepest), fold, 6);
-    EXPECT_EQ(pagecam::FindSeam(cv::Mat(2000, 2800, CV_8UC3, kPaper), deepest), deepest);
+    EXPECT_EQ(pagecam::FindSeam(cv::Mat(2000, 2800, CV_8UC3, kPaper), deepest), -1);
+}
+
+// Light glances off a black page where that bends.
+TEST(BookTest, ABrightStreakBesideTheFoldIsNotTakenForIt)
+{
+    constexpr int fold = 1400, streak = 1460;
+    cv::Mat flat(2000, 2800, CV_8UC3, cv::Scalar(40, 90, 60));
+    for (int x = fold; x < flat.cols; x++)
+        flat.col(x).setTo(cv::Scalar::all(8 + 90 * std::exp(-std::pow((x - streak) / 20.0, 2))));
+    EXPECT_NEAR(pagecam::FindSeam(flat, 1430), fold, 6);
 }
 
 // A photograph of mist is as gray and as even as paper in a shadow.
@@ -622,6 +642,17 @@ TEST(BookTest, WritingBesideAGrayPhotographIsNotBleached)
             cv::circle(photograph, {x, y}, 95, cv::Scalar(150, 165, 170), cv::FILLED);
     const cv::Mat cleaned = WithoutBackground(photograph, print);
     EXPECT_GT(InkIn(cleaned.colRange(print.cols, cleaned.cols)), InkIn(print) / 2);
+}
+
+TEST(BookTest, ALineThatAThumbTouchesStays)
+{
+    cv::Mat held = Print(1, false);
+    held.rowRange(1780, 2000).setTo(kPaper);
+    cv::line(held, {60, 1860}, {1290, 1860}, cv::Scalar(130, 110, 90), 4);
+    cv::ellipse(held, {30, 1860}, {98, 55}, 0, 0, 360, cv::Scalar(60, 85, 125), cv::FILLED);
+    const cv::Mat cleaned = WithoutBackground(held, Print(2, false));
+    EXPECT_GT(InkIn(cleaned(cv::Rect(200, 1850, 1000, 20))), 2500);
+    EXPECT_EQ(InkIn(cleaned(cv::Rect(0, 1800, 110, 120))), 0);
 }
 
 TEST(BookTest, AThumbGoesAndTheWordsBesideItStay)
