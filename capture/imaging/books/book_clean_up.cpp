@@ -273,11 +273,11 @@ cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
 }
 
 // A hand or a shadow touches words, ruled lines and tables, and small print near the rim looks like
-// spots. All that is thin strokes, much darker than the pale ground on both sides, that end before
+// spots. All that is thin strokes, darker than the pale ground on both sides, that end before
 // the border. Long ones may be the rim of a page or the fold.
 cv::Mat FindStrokes(const cv::Mat &dark, const cv::Mat &ground, const cv::Mat &within)
 {
-    constexpr double darker = 0.75;
+    constexpr double darker = 0.88;
     constexpr int pale = 128, smallest = 4, steepest = 4;
     constexpr int around = 4;                                 // for hairlines and dots
     const int highest = dark.rows / 25, widest = 4 * highest; // letters may run together
