@@ -46,8 +46,8 @@ int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
 // the edge. That is known to a few pixels only, and no print is trimmed for it.
 int ColumnsToTrim(int margin, int width)
 {
-    constexpr int filling = 2000;
-    return margin * std::min(width, filling) / filling - width / 400;
+    constexpr double filling = 2000;
+    return static_cast<int>(margin * std::min(1.0, width / filling)) - width / 400;
 }
 
 // How well the page map must agree. Lines of print may look like faint edges, and one page of a
