@@ -92,9 +92,11 @@ std::vector<cv::Rect> FindTabs(const cv::Mat &page)
     std::vector<cv::Rect> tabs;
     for (const std::vector<cv::Point> &contour : OuterContours(ColouredPatches(small))) {
         const cv::Rect box = cv::boundingRect(contour);
+        std::vector<cv::Point> around; // also a number that the page's side cuts in two
+        cv::convexHull(contour, around);
         if ((box.x > near && box.br().x < size.width - near) || box.width < least.width ||
             box.height < least.height || box.width > most.width || box.height > most.height ||
-            cv::contourArea(contour) < leastFilled * (box.width - 1) * (box.height - 1))
+            cv::contourArea(around) < leastFilled * (box.width - 1) * (box.height - 1))
             continue;
         const double x = static_cast<double>(page.cols) / size.width,
                      y = static_cast<double>(page.rows) / size.height;
