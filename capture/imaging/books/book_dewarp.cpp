@@ -12,8 +12,6 @@
 
 #include <opencv2/imgproc.hpp>
 
-#include <algorithm>
-
 namespace pagecam
 {
 
@@ -40,14 +38,6 @@ int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
     // Where pictures hide the gutter, the pages' equal widths tell more than how they bend.
     const int gutter = FindGutter(flat, supposed);
     return gutter >= 0 ? gutter : flat.cols / 2;
-}
-
-// The margin is meant for a book that fills the picture: one further away has its print nearer to
-// the edge. That is known to a few pixels only, and no print is trimmed for it.
-int ColumnsToTrim(int margin, int width)
-{
-    constexpr double filling = 2000;
-    return static_cast<int>(margin * std::min(1.0, width / filling)) - width / 400;
 }
 
 // How well the page map must agree. Lines of print may look like faint edges, and one page of a
@@ -102,7 +92,8 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     if (!FindWholeBook(source, book))
         return false;
     const FlatGrid grid(book.shape, source.size());
-    const int trim = ColumnsToTrim(margin, grid.Size().width);
+    // The edge is known to a few pixels only: no print is trimmed for that.
+    const int trim = margin - grid.Size().width / 400;
     const cv::Range columns(trim, grid.Size().width - trim);
     if (columns.size() < 1)
         return false;

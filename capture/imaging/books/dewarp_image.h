@@ -19,10 +19,10 @@ public:
     CDewarpImage() = default;
     virtual ~CDewarpImage() = default;
 
-    // The whole spread as one picture. The margin (pixels) is trimmed off both sides, and less in
-    // proportion off a spread that is less than 2000 pixels wide. Binarizing wins over removing the
-    // background. False when there is any doubt that both pages (or a single sheet) would come out
-    // whole and straight: the destination is then untouched and the caller keeps the photograph.
+    // The whole spread as one picture. The margin (pixels) is trimmed off both sides. Binarizing
+    // wins over removing the background. False when there is any doubt that both pages (or a single
+    // sheet) would come out whole and straight: the destination is then untouched and the caller
+    // keeps the photograph.
     bool DewarpImage(cv::Mat source, cv::Mat &destination, int margin, bool removeBackground,
                      bool binarize);
     // Left page, right page; or one picture when no spine was found. Empty after a failure.

@@ -460,16 +460,6 @@ TEST(BookTest, TheMarginIsTrimmedOffBothSides)
     EXPECT_EQ(widths[2], widths[1] - 40);
 }
 
-TEST(BookTest, ASmallBookLosesNoLargerPartOfItsPagesToTheMargin)
-{
-    cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), Lying(3)), whole, trimmed;
-    cv::resize(photo, photo, {}, 0.35, 0.35, cv::INTER_AREA);
-    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, whole, 0, false, false));
-    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, trimmed, 20, false, false));
-    EXPECT_LT(trimmed.cols, whole.cols);
-    EXPECT_GE(trimmed.cols, whole.cols * 0.975);
-}
-
 // The light is evened out beside the spine, and coloured paper is no shadow: neither may cost
 // print.
 TEST(BookTest, LinesAtTheSpineAndColouredPaperAreKept)
