@@ -1,6 +1,7 @@
 #include "capture/imaging/cleaning/marker_ink.h"
 
 #include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/basics/steps.h"
 
 #include <opencv2/imgproc.hpp>
@@ -21,18 +22,30 @@ struct Samples
     }
 };
 
+// How dark paper may be: in dim light, darker than else.
+double LeastLightOnPaper(const cv::Mat &brightest)
+{
+    constexpr double usual = 160, inLight = 0.9, share = 0.7;
+    constexpr int step = 8; // every so many samples tell as much
+    std::vector<uchar> light;
+    for (int y = 0; y < brightest.rows; y += step)
+        for (int x = 0; x < brightest.cols; x += step)
+            light.push_back(brightest.at<uchar>(y, x));
+    return std::min(usual, share * Quantile(light, inLight));
+}
+
 // Highlighters take one or two colours from the light, and leave the brightest channel as it is on
 // paper.
 Samples TakeSamples(const cv::Mat &gray, const cv::Mat &picture)
 {
     constexpr double colourful = 0.85;
-    constexpr int darkestPaper = 160;
     cv::Mat small, smallGray, pale;
     cv::resize(picture, small, picture.size() / kStep, 0, 0, cv::INTER_NEAREST);
     cv::resize(gray, smallGray, small.size(), 0, 0, cv::INTER_NEAREST);
     const cv::Mat brightest = BrightestChannel(small);
     brightest.convertTo(pale, CV_8U, colourful);
-    const cv::Mat isBright = brightest > darkestPaper, isColourful = DarkestChannel(small) < pale;
+    const cv::Mat isBright = brightest > LeastLightOnPaper(brightest),
+                  isColourful = DarkestChannel(small) < pale;
     return {smallGray, brightest, isBright & isColourful, isBright & ~isColourful};
 }
 
@@ -142,11 +155,11 @@ cv::Mat PaperOf(const Samples &samples, const cv::Mat &marked)
 
 // How bright the marked ground is near every sample, of 255 on the paper around it. What isn't
 // marked is 255.
-cv::Mat GroundOf(const Samples &samples, const cv::Mat &paper)
+cv::Mat GroundOf(const cv::Mat &tone, const Samples &samples, const cv::Mat &paper)
 {
     constexpr int thick = 15;
     cv::Mat ground;
-    cv::divide(MeanNear(samples.gray, samples.ink, thick), paper, ground, 255);
+    cv::divide(MeanNear(tone, samples.ink, thick), paper, ground, 255);
     ground.setTo(255, ground == 0);
     return ground;
 }
@@ -155,22 +168,45 @@ cv::Mat GroundOf(const Samples &samples, const cv::Mat &paper)
 
 cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture)
 {
+    constexpr int darkGround = 128; // of 255: there noise would be lifted with the letters
     if (picture.channels() != 3 || std::min(picture.cols, picture.rows) < kStep)
         return gray;
     const Samples samples = TakeSamples(gray, picture);
-    cv::Mat marked = FindMarkers(samples), ground;
+    cv::Mat marked = FindMarkers(samples);
     cv::dilate(marked, marked, cv::Mat::ones(5, 5, CV_8U)); // its soft edge
     const cv::Rect box = cv::boundingRect(marked);
     if (box.empty())
         return gray;
-    cv::Mat result = gray.clone(), marks = result(cv::Rect(box.tl() * kStep, box.size() * kStep));
-    cv::Mat paper = PaperOf(samples, marked);
-    cv::resize(GroundOf(samples, paper)(box), ground, marks.size(), 0, 0, cv::INTER_NEAREST);
-    cv::resize(paper(box), paper, marks.size(), 0, 0, cv::INTER_NEAREST);
+    const cv::Rect pixels(box.tl() * kStep, box.size() * kStep);
+    cv::Mat result = gray.clone(), marks = result(pixels), paper = PaperOf(samples, marked);
+    const auto lift = [&](const cv::Mat &tones, const cv::Mat &ground) {
+        cv::Mat large, lifted;
+        cv::resize(ground, large, pixels.size(), 0, 0, cv::INTER_NEAREST);
+        cv::divide(tones, large, lifted, 255);
+        return lifted;
+    };
+    const cv::Mat ground = GroundOf(samples.gray, samples, paper)(box);
     ShowStep("marked ground", ground);
-    cv::Mat lifted;
-    cv::divide(marks, ground, lifted, 255);
+    cv::Mat lifted = lift(marks, ground), isDark = ground < darkGround;
+    if (cv::countNonZero(isDark) > 0) { // what hides in the gray, the brightest channel shows
+        cv::resize(isDark, isDark, pixels.size(), 0, 0, cv::INTER_NEAREST);
+        lift(BrightestChannel(picture(pixels)), GroundOf(samples.brightest, samples, paper)(box))
+            .copyTo(lifted, isDark);
+    }
+    cv::resize(paper(box), paper, pixels.size(), 0, 0, cv::INTER_NEAREST);
     cv::min(lifted, paper, lifted); // or the paper beside the mark would glow
     cv::max(marks, lifted, marks);
+    return result;
+}
+
+cv::Mat WithReadableMarks(const cv::Mat &picture)
+{
+    const cv::Mat gray = ToGrayBlueHeavy(picture), onPaper = WithoutMarker(gray, picture);
+    if (onPaper.data == gray.data) // nothing is marked
+        return picture;
+    cv::Mat lifted = onPaper / 2, result = picture.clone();
+    const cv::Mat isReadable = gray >= lifted;
+    cv::cvtColor(lifted, lifted, cv::COLOR_GRAY2BGR);
+    lifted.copyTo(result, ~isReadable);
     return result;
 }

@@ -4,6 +4,7 @@
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/codes/code_merging.h"
 #include "capture/imaging/codes/linear_codes.h"
+#include "capture/imaging/codes/small_qr_codes.h"
 #include "capture/imaging/codes/zbar_scan.h"
 
 #include <opencv2/imgproc.hpp>
@@ -68,6 +69,8 @@ bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &imag
                       CodeKinds::QrOnly, found))
         return wasRead;
     AddUnseen(codes, found);
+    if (!alreadyBinarized)
+        AddUnseen(codes, ReadSmallQrCodes(gray));
     return true;
 }
 

@@ -1,7 +1,9 @@
 // Printed gray stays, and what is written on it can be read; gray that the light makes goes.
 
+#include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/cleaning/binarization.h"
 #include "capture/imaging/cleaning/image_process.h"
+#include "capture/imaging/cleaning/marker_ink.h"
 #include "capture/imaging/light/lit_sheet.h"
 #include "testkit/pages/print.h"
 
@@ -113,6 +115,64 @@ TEST(GrayPrint, IsNotSeenInTheFacetOfACrumpledPage)
     const PageCells cells = MeasureCells(value, page, 140);
     cv::resize(Green(light) > 220, ground, cells.brightness.size()); // as a map may see it
     EXPECT_GT(Share(FindLitSheet(value, cells, ground), ground == 0), 0.8);
+}
+
+// The arm of a lamp, where nothing is written. In ink it would be as sharp as the letters.
+TEST(GrayPrint, IsNotSeenInAShadowOnPlainPaper)
+{
+    cv::Mat print = Letter().clone(), ground;
+    print.rowRange(1200, print.rows).setTo(cv::Scalar::all(255));
+    for (const auto &[name, softness, isShadow] :
+         {std::tuple("shadow", 4.0, true), std::tuple("ink", 0.3, false)}) {
+        cv::Mat light = White(print.size());
+        cv::line(light, {450, 1400}, {1150, 1950}, cv::Scalar::all(190), 130, cv::LINE_AA);
+        cv::GaussianBlur(light, light, {}, softness);
+        const cv::Mat page = Photographed(Times(print, light)), value = Green(page);
+        const PageCells cells = MeasureCells(value, page, 200);
+        cv::resize(Green(light) > 220, ground, cells.brightness.size()); // as a map may see it
+        const double lifted = Share(FindLitSheet(value, cells, ground), ground == 0);
+        EXPECT_EQ(lifted > 0.7, isShadow) << name << ": " << lifted;
+        EXPECT_EQ(lifted < 0.3, !isShadow) << name << ": " << lifted;
+    }
+}
+
+TEST(GrayPrint, IsNotSeenInAShadowThatEndsAlongARowOfWriting)
+{
+    const cv::Mat &letter = Letter();
+    cv::Mat rows, ground = White();
+    cv::reduce(Green(letter), rows, 1, cv::REDUCE_AVG, CV_32F);
+    cv::Point row;
+    cv::minMaxLoc(rows.rowRange(letter.rows / 2, letter.rows * 3 / 5), nullptr, nullptr, &row);
+    const int rim = letter.rows / 2 + row.y, rise = letter.cols / 200;
+    cv::fillConvexPoly(ground,
+                       std::vector<cv::Point>{{0, rim + rise},
+                                              {letter.cols, rim - rise},
+                                              {letter.cols, letter.rows},
+                                              {0, letter.rows}},
+                       cv::Scalar::all(140));
+    const cv::Mat cleaned = Cleaned(Times(letter, ground));
+    EXPECT_GT(cv::mean(cleaned(cv::Rect(20, rim + 50, 60, letter.rows - rim - 70)))[0], 240);
+}
+
+TEST(RedPrint, LeavesItsBlackLettersReadable)
+{
+    const cv::Size size(1200, 1600);
+    cv::Mat print = White(size), ground = White(size);
+    for (int y = 200; y < 1400; y += 200) {
+        Write(print, "1578.09", {220, y + 36}, 25, 3);
+        cv::rectangle(ground, cv::Rect(200, y, 180, 50),
+                      y % 400 == 0 ? cv::Scalar(35, 27, 229) : cv::Scalar(160, 0, 225), cv::FILLED);
+    }
+    const cv::Mat letters = Green(print) < 100, isTag = Green(ground) < 100;
+    for (const double light : {1.0, 0.65}) {
+        const cv::Mat page = Times(print, ground) * light, ink = Ink(page);
+        EXPECT_GT(Share(ink, letters), 0.95) << light;
+        EXPECT_LT(Share(ink, ~Widened(letters)), 0.001) << light;
+        const cv::Mat gray = ToGrayBlueHeavy(WithReadableMarks(Photographed(page)));
+        EXPECT_GT(cv::mean(gray, isTag & ~Widened(letters))[0],
+                  cv::mean(gray, letters)[0] + 60 * light)
+            << light;
+    }
 }
 
 TEST(BlackAndWhite, LeavesOnlyTheWritingOfShadedRowsAndSharpShadows)

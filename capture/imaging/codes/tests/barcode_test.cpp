@@ -114,6 +114,17 @@ TEST(BarcodeTest, ReadsLinearCodesHoweverTheyAreTurned)
     }
 }
 
+TEST(BarcodeTest, FindsQrCodesWhoseModulesAreHardlyLargerThanPixels)
+{
+    cv::Mat page = Paper(), small;
+    cv::resize(DrawQrCode("https://example.org/tiny", 16), small, {}, 0.11, 0.11, cv::INTER_AREA);
+    Paste(page, small, {703, 301});
+    cv::Mat photo = Photographed(page);
+    std::vector<std::string> codes;
+    CRecognizeBarcode().Recognize(codes, photo, false);
+    EXPECT_THAT(codes, ElementsAre("QR-Code", "https://example.org/tiny"));
+}
+
 TEST(BarcodeTest, FindsASmallQrCodeOnALargePage)
 {
     cv::Mat page(2448, 3264, CV_8UC3, cv::Scalar::all(230));
