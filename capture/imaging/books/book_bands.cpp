@@ -47,6 +47,26 @@ int DepthOfBand(const cv::Mat1f &shares)
     return depth + edge;
 }
 
+// What is coloured, with the white numbers in it and without the long strips of a cover that shows
+// along the page.
+cv::Mat ColouredPatches(const cv::Mat &small)
+{
+    constexpr double leastColour = 0.25; // of the light
+    constexpr int stroke = 5, thinnest = 3;
+    const cv::Mat light = BrightestChannel(small);
+    cv::Mat coloured, strips;
+    cv::subtract(light, DarkestChannel(small), coloured);
+    coloured = coloured > leastColour * light;
+    cv::morphologyEx(coloured, coloured, cv::MORPH_CLOSE, cv::Mat::ones(stroke, stroke, CV_8U));
+    const cv::Mat whole = coloured.clone();
+    for (const cv::Size &strip : {cv::Size(1, small.rows / 3), cv::Size(small.cols / 3, 1)}) {
+        cv::morphologyEx(whole, strips, cv::MORPH_OPEN, cv::Mat::ones(strip, CV_8U));
+        coloured &= ~strips;
+    }
+    cv::morphologyEx(coloured, coloured, cv::MORPH_OPEN, cv::Mat::ones(thinnest, thinnest, CV_8U));
+    return coloured;
+}
+
 } // namespace
 
 cv::Rect WithoutBands(const cv::Mat &page)
@@ -64,19 +84,19 @@ cv::Rect WithoutBands(const cv::Mat &page)
 
 std::vector<cv::Rect> FindTabs(const cv::Mat &page)
 {
-    constexpr double leastColour = 0.25, leastFilled = 0.85; // a thumb is round
+    constexpr double leastFilled = 0.85; // a thumb is round
+    constexpr int near = 14;             // the page's side, which may show the cover
     const cv::Size size(288, 408), least(4, 8), most(36, 130);
-    cv::Mat small, colour;
+    cv::Mat small;
     cv::resize(page, small, size, 0, 0, cv::INTER_AREA);
-    const cv::Mat light = BrightestChannel(small);
-    cv::subtract(light, DarkestChannel(small), colour);
     std::vector<cv::Rect> tabs;
-    // A white number in a mark belongs to it: only the outline counts.
-    for (const std::vector<cv::Point> &contour : OuterContours(colour > leastColour * light)) {
+    for (const std::vector<cv::Point> &contour : OuterContours(ColouredPatches(small))) {
         const cv::Rect box = cv::boundingRect(contour);
-        if ((box.x > 2 && box.br().x < size.width - 2) || box.width < least.width ||
+        std::vector<cv::Point> around; // also a number that the page's side cuts in two
+        cv::convexHull(contour, around);
+        if ((box.x > near && box.br().x < size.width - near) || box.width < least.width ||
             box.height < least.height || box.width > most.width || box.height > most.height ||
-            cv::contourArea(contour) < leastFilled * (box.width - 1) * (box.height - 1))
+            cv::contourArea(around) < leastFilled * (box.width - 1) * (box.height - 1))
             continue;
         const double x = static_cast<double>(page.cols) / size.width,
                      y = static_cast<double>(page.rows) / size.height;

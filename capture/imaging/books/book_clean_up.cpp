@@ -244,6 +244,24 @@ void KeepOnlySpots(cv::Mat &noise, const cv::Mat &evened, int pageEdge, float ra
     }
 }
 
+// The desk shows as a strip along the page's rim, and a thumb has the colours of skin: what else
+// comes in over the side is print.
+void KeepPrintAtSides(cv::Mat &noise, const cv::Mat &picture)
+{
+    const int widestStrip = picture.cols / 40;
+    if (picture.channels() < 3)
+        return;
+    for (const Contour &contour : OuterContours(noise)) {
+        const cv::Rect box = cv::boundingRect(contour);
+        if ((box.x >= 2 && box.br().x < picture.cols - 2) ||
+            std::min(box.width, box.height) <= widestStrip || 2 * box.height >= picture.rows)
+            continue;
+        const cv::Scalar colour = cv::mean(picture(box), noise(box));
+        if (colour[2] <= colour[1] || colour[1] <= colour[0])
+            FillContour(noise, contour, 0);
+    }
+}
+
 // Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
 cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
 {
@@ -254,48 +272,42 @@ cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
     return noise | (halo & ~kept);
 }
 
-// A hand or a shadow touches words, and small print near the rim looks like spots. Letters are thin
-// strokes, much darker than the pale ground on both sides, that end before the border.
-struct Letter
+// A hand or a shadow touches words, ruled lines and tables, and small print near the rim looks like
+// spots. All that is thin strokes, darker than the pale ground on both sides, that end before
+// the border. Long ones may be the rim of a page or the fold.
+cv::Mat FindStrokes(const cv::Mat &dark, const cv::Mat &ground, const cv::Mat &within)
 {
-    cv::Rect box;
-    cv::Mat onWhite;
-};
-
-std::vector<Letter> FindLetters(const cv::Mat &evened, const cv::Mat &within)
-{
-    constexpr double darker = 0.75;
-    constexpr int widestStroke = 11, pale = 128, smallest = 4;
-    constexpr int around = 4;                                   // for hairlines and dots
-    const int highest = evened.rows / 25, widest = 4 * highest; // letters may run together
-    const cv::Mat dark = DarkestChannel(evened);
-    cv::Mat ground;
-    cv::morphologyEx(dark, ground, cv::MORPH_CLOSE,
-                     cv::Mat::ones(widestStroke, widestStroke, CV_8U));
-    std::vector<Letter> letters;
-    for (const Contour &contour :
-         OuterContours(within & (dark < darker * ground) & (ground >= pale))) {
+    constexpr double darker = 0.88;
+    constexpr int pale = 128, smallest = 4, steepest = 4;
+    constexpr int around = 4;                                 // for hairlines and dots
+    const int highest = dark.rows / 25, widest = 4 * highest; // letters may run together
+    const int rim = dark.rows / 50;
+    const cv::Rect inside(rim, rim, dark.cols - 2 * rim, dark.rows - 2 * rim);
+    cv::Mat strokes = within & (dark < darker * ground) & (ground >= pale);
+    for (const Contour &contour : OuterContours(strokes)) {
         const cv::Rect box = cv::boundingRect(contour);
-        if (std::max(box.width, box.height) < smallest || box.height > highest ||
-            box.width > widest || TouchesBorder(box, dark.size()))
-            continue;
-        Letter letter;
-        letter.box = (box - cv::Point(around, around) + cv::Size(2 * around, 2 * around)) &
-                     cv::Rect({}, dark.size());
-        cv::divide(dark(letter.box), ground(letter.box), letter.onWhite, 255);
-        if (evened.channels() > 1)
-            cv::cvtColor(letter.onWhite, letter.onWhite, cv::COLOR_GRAY2BGR, evened.channels());
-        letters.push_back(letter);
+        const bool isLong = box.height > highest || box.width > widest;
+        if (std::max(box.width, box.height) < smallest || TouchesBorder(box, dark.size()) ||
+            (isLong && ((box & inside) != box || box.height > steepest * box.width)))
+            FillContour(strokes, contour, 0);
     }
-    return letters;
+    cv::dilate(strokes, strokes, cv::Mat::ones(2 * around + 1, 2 * around + 1, CV_8U));
+    return strokes;
 }
 
-void WhitenButLetters(cv::Mat &evened, const cv::Mat &noise)
+void WhitenButStrokes(cv::Mat &evened, const cv::Mat &noise)
 {
-    const std::vector<Letter> letters = FindLetters(evened, noise);
+    constexpr int widestStroke = 11;
+    const cv::Mat dark = DarkestChannel(evened);
+    cv::Mat ground, onWhite;
+    cv::morphologyEx(dark, ground, cv::MORPH_CLOSE,
+                     cv::Mat::ones(widestStroke, widestStroke, CV_8U));
+    cv::divide(dark, ground, onWhite, 255);
+    if (evened.channels() > 1)
+        cv::cvtColor(onWhite, onWhite, cv::COLOR_GRAY2BGR, evened.channels());
+    const cv::Mat strokes = FindStrokes(dark, ground, noise);
     evened.setTo(cv::Scalar::all(255), noise);
-    for (const Letter &letter : letters)
-        letter.onWhite.copyTo(evened(letter.box), noise(letter.box));
+    onWhite.copyTo(evened, noise & strokes);
 }
 
 // What the clean-up works on: the page between printed bands.
@@ -417,9 +429,10 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     KeepOnlySpots(noise, picture, pageEdge, ratio);
 
     noise |= DarkSides(picture, ratio);
+    KeepPrintAtSides(noise, picture);
     // Letters keep the colours that they were photographed with.
     original.copyTo(picture, content & LetterEdges(picture) & ~SideBands(picture.size(), ratio));
-    WhitenButLetters(picture, WithHalo(noise, content));
+    WhitenButStrokes(picture, WithHalo(noise, content));
 
     RestorePictures(original, picture, pageEdge);
 }

@@ -30,12 +30,14 @@ bool IsWide(const BookShape &shape)
 // there is room between their prints.
 int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
 {
-    if (book.hasSpine) {
-        // Where pictures hide the gutter, the pages' equal widths tell more than how they bend.
-        const int gutter = FindGutter(flat, supposed);
-        return FindSeam(flat, gutter >= 0 ? gutter : flat.cols / 2);
-    }
-    return IsWide(book.shape) && IsUnprinted(flat, supposed) ? supposed : kNoSpine;
+    if (!book.hasSpine && (!IsWide(book.shape) || !IsUnprinted(flat, supposed)))
+        return kNoSpine;
+    const int seam = FindSeam(flat, supposed);
+    if (seam >= 0 || !book.hasSpine)
+        return seam >= 0 ? seam : supposed;
+    // Where pictures hide the gutter, the pages' equal widths tell more than how they bend.
+    const int gutter = FindGutter(flat, supposed);
+    return gutter >= 0 ? gutter : flat.cols / 2;
 }
 
 // How well the page map must agree. Lines of print may look like faint edges, and one page of a

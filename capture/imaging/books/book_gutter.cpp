@@ -1,6 +1,7 @@
 #include "capture/imaging/books/book_gutter.h"
 
 #include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/quantile.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -133,12 +134,14 @@ bool IsUnprinted(const cv::Mat &flat, int column)
 {
     constexpr double beside = 0.006; // of the book's width
     constexpr int rows = 400, mostPrinted = 4, faint = 24;
+    constexpr int outermost = 10; // rows that may show the desk or the cover
     const int reach = cvRound(beside * flat.cols);
     const cv::Range band(column - reach, column + reach + 1);
     if (band.start < 0 || band.end > flat.cols || flat.rows < rows)
         return false;
     cv::Mat colours, lightest, darkest;
     cv::resize(flat.colRange(band), colours, {band.size(), rows}, 0, 0, cv::INTER_AREA);
+    colours = colours.rowRange(outermost, rows - outermost);
     cv::reduce(colours, lightest, 1, cv::REDUCE_MAX);
     cv::reduce(colours, darkest, 1, cv::REDUCE_MIN);
     return cv::countNonZero(BrightestChannel(lightest - darkest) > faint) <= mostPrinted;
@@ -146,26 +149,35 @@ bool IsUnprinted(const cv::Mat &flat, int column)
 
 int FindSeam(const cv::Mat &flat, int supposed)
 {
-    constexpr double near = 0.008;        // of the book's width: so exactly the spine is known
-    constexpr int beside = 4, clear = 20; // pixels and gray levels
+    constexpr double near = 0.035, side = 0.0015; // of the book's width
+    constexpr double clear = 3, sharper = 2;      // in gray levels, and than what lies around it
     constexpr size_t mostUnclear = blocks / 4;
-    const int reach = cvRound(near * flat.cols);
-    const cv::Range band(supposed - reach - beside, supposed + reach + beside + 1);
+    const int reach = cvRound(near * flat.cols), beside = std::max(2, cvRound(side * flat.cols));
+    const cv::Range band(supposed - reach - 3 * beside, supposed + reach + 3 * beside + 1);
     if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
-        return supposed;
-    const auto stepsIn = [&](int rows) {
-        cv::Mat colours, steps;
+        return -1;
+    // How much steeper the colours change than beside there: light on bent paper changes softly.
+    const auto edgesIn = [&](int rows) {
+        cv::Mat colours;
         cv::resize(flat.colRange(band), colours, {band.size(), rows}, 0, 0, cv::INTER_AREA);
-        cv::absdiff(colours.colRange(0, band.size() - 2 * beside),
-                    colours.colRange(2 * beside, band.size()), steps);
-        return BrightestChannel(steps);
+        colours.convertTo(colours, CV_32F);
+        const auto shifted = [&](int by) {
+            const int first = (3 + by) * beside;
+            return colours.colRange(first, first + 2 * reach + 1);
+        };
+        const cv::Mat here = shifted(1) - shifted(-1), around = shifted(3) - shifted(-3) - here;
+        return BrightestChannel(cv::abs(here - around / 2));
     };
     cv::Mat sorted;
-    cv::sort(stepsIn(blocks), sorted, cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
-    double highest = 0; // frames end before the page does
-    const int at =
-        HighestColumn(cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(stepsIn(fine)))), highest);
-    return highest < clear ? supposed : band.start + beside + at;
+    cv::sort(edgesIn(blocks).rowRange(1, blocks - 1), sorted,
+             cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+    // Frames end before the page does.
+    cv::Mat1f edges = cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(edgesIn(fine))));
+    cv::blur(edges, edges, {2 * beside + 1, 1}); // a line has two
+    double highest = 0;
+    const int at = HighestColumn(edges, highest);
+    const double usual = Median(std::vector<float>(edges.begin(), edges.end()));
+    return highest < std::max(clear, sharper * usual) ? -1 : supposed - reach + at;
 }
 
 } // namespace pagecam

@@ -16,8 +16,8 @@ int FindFold(const cv::Mat &flat, int supposed);
 // Whether nothing is printed across a column, so that the pages may be parted there.
 bool IsUnprinted(const cv::Mat &flat, int column);
 
-// Where exactly one page ends and the other begins, when they look different from top to bottom.
-// The supposed column when they don't.
+// Where exactly one page ends and the other begins: a sharp line or change of colours goes from top
+// to bottom there. -1 when none does near the supposed column.
 int FindSeam(const cv::Mat &flat, int supposed);
 
 } // namespace pagecam

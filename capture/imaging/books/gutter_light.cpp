@@ -189,53 +189,11 @@ void ClearFold(cv::Mat side)
     }
 }
 
-// Whether paper is seen from side to side in some rows, when the light in each cell was gained as
-// told. Between pictures nothing would tell light from print.
-bool ComesOutEven(const cv::Mat &light, const cv::Mat &gain)
-{
-    constexpr int fewestRows = 3;
-    constexpr float mostApart = 0.06f, leastShare = 0.9f;
-    int even = 0;
-    for (int i = 0; i < light.rows; i++) {
-        const cv::Mat row = light.row(i) + gain;
-        const cv::Mat apart =
-            cv::abs(row - Median(std::vector<float>{row.begin<float>(), row.end<float>()}));
-        even += cv::countNonZero(apart < mostApart) >= leastShare * static_cast<float>(row.cols);
-    }
-    return even >= fewestRows;
-}
-
-// A bent page is lit unevenly also further from its spine.
-void EvenOut(cv::Mat side)
-{
-    constexpr float darkest = -0.4f, brightest = 0.6f;
-    constexpr int spacing = 4; // of the rows that are looked at
-    cv::Mat rows;
-    cv::resize(side, rows, {side.cols, side.rows / spacing}, 0, 0, cv::INTER_NEAREST);
-    const cv::Mat measured = MeasureLight(rows);
-    std::vector<float> light{0};
-    for (const float more : GrowthOfLight(measured))
-        light.push_back(light.back() + more);
-    const float usual = Median(light);
-    cv::Mat gain(1, static_cast<int>(light.size()), CV_32F);
-    for (int x = 0; x < gain.cols; x++)
-        gain.at<float>(x) = std::clamp(usual - light[static_cast<size_t>(x)], darkest, brightest);
-    if (!ComesOutEven(measured, gain))
-        return;
-    cv::GaussianBlur(gain, gain, {0, 0}, 3, 0, cv::BORDER_REPLICATE);
-    cv::resize(gain, gain, {side.cols, 1}, 0, 0, cv::INTER_LINEAR);
-    for (int x = 0; x < side.cols; x++) {
-        cv::Mat column = side.col(x);
-        column.convertTo(column, -1, std::exp(gain.at<float>(x)));
-    }
-}
-
 void LightenPage(cv::Mat page, int reach)
 {
     Lighten(page.colRange(0, reach));
     ClearFold(page);
     EvenOutPaper(page);
-    EvenOut(page);
 }
 
 } // namespace

@@ -41,17 +41,19 @@ cv::Mat FindPaper(const cv::Mat &ground, const cv::Mat1f &light)
             largest = part;
             area = boxes.at<int>(part, cv::CC_STAT_AREA);
         }
-    const cv::Mat paper = parts == largest;
-    if (area < leastShare * static_cast<double>(light.total()))
-        return {};
-    const float usual = UsualLight(light, paper);
+    cv::Mat paper = parts == largest;
     cv::Mat colours, channels[3];
     cv::log(ground, colours);
     cv::split(colours, channels);
-    cv::Scalar mean, deviation;
-    cv::meanStdDev(channels[2] - channels[0], mean, deviation, paper);
+    const cv::Mat1f tint = channels[2] - channels[0];
+    if (area > 0)
+        paper &= cv::abs(tint - UsualLight(tint, paper)) < sameTint;
+    area = cv::countNonZero(paper);
+    if (area < leastShare * static_cast<double>(light.total()))
+        return {};
+    const float usual = UsualLight(light, paper);
     const int even = cv::countNonZero((cv::abs(light - usual) < alike) & paper);
-    return deviation[0] < sameTint && even >= leastAlike * area ? paper : cv::Mat();
+    return even >= leastAlike * area ? paper : cv::Mat();
 }
 
 } // namespace

@@ -1,4 +1,5 @@
 #include "capture/imaging/books/book_check.h"
+#include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/dewarp_image.h"
 #include "capture/imaging/books/uneven_paper.h"
 #include "capture/imaging/light/printed_pictures.h"
@@ -533,15 +534,51 @@ TEST(BookTest, ABandUpToTheEdgeIsPartOfThePage)
 // It has no paper around it, and the clean-up takes what is dark in a corner for desk.
 TEST(BookTest, AColouredPageNumberInTheCornerIsKept)
 {
-    for (const cv::Size mark : {cv::Size(65, 50), cv::Size(150, 80)}) {
+    const std::pair<cv::Size, int> marks[] = {// how much of the cover shows beside the page
+                                              {{65, 50}, 0},
+                                              {{150, 80}, 0},
+                                              {{150, 80}, 40}};
+    for (const auto &[mark, cover] : marks) {
         cv::Mat numbered = Print(1, false);
-        const cv::Rect box(0, numbered.rows - mark.height, mark.width, mark.height);
+        numbered.colRange(0, cover).setTo(cv::Scalar(30, 100, 220));
+        const cv::Rect box(cover, numbered.rows - mark.height, mark.width, mark.height);
         numbered(box).setTo(cv::Scalar(120, 30, 70));
         cv::putText(numbered, "272", {mark.width / 4, numbered.rows - mark.height / 4},
                     cv::FONT_HERSHEY_SIMPLEX, mark.height / 70.0, cv::Scalar::all(240), 2);
         const cv::Mat cleaned = WithoutBackground(numbered, Print(2, false));
-        EXPECT_GT(InkIn(cleaned(box)), 0.5 * box.area()) << mark;
+        EXPECT_GT(InkIn(cleaned(box)), 0.5 * box.area()) << mark << cover;
     }
+}
+
+TEST(BookTest, ADrawingThatRunsOverThePagesSideIsKept)
+{
+    cv::Mat drawn = Print(1, false);
+    const cv::Rect head(0, 900, 120, 200);
+    cv::ellipse(drawn, {10, 1000}, {110, 100}, 0, 0, 360, cv::Scalar(40, 60, 20), cv::FILLED);
+    const int before = InkIn(drawn(head));
+    EXPECT_GT(InkIn(WithoutBackground(drawn, Print(2, false))(head)), 0.9 * before);
+}
+
+// A page that turns away from the lamp is darkest beside the fold, which is a fine line.
+TEST(BookTest, ThePagesArePartedAtTheFoldAndNotWhereTheShadowIsDeepest)
+{
+    constexpr int fold = 1400, deepest = 1365;
+    cv::Mat flat(2000, 2800, CV_8UC3, kPaper);
+    for (int x = 1200; x < fold; x++)
+        flat.col(x) *= 1 - 0.2 * std::exp(-std::pow((x - deepest) / 50.0, 2));
+    cv::line(flat, {fold, 0}, {fold, flat.rows}, cv::Scalar::all(150), 3);
+    EXPECT_NEAR(pagecam::FindSeam(flat, deepest), fold, 6);
+    EXPECT_EQ(pagecam::FindSeam(cv::Mat(2000, 2800, CV_8UC3, kPaper), deepest), -1);
+}
+
+// Light glances off a black page where that bends.
+TEST(BookTest, ABrightStreakBesideTheFoldIsNotTakenForIt)
+{
+    constexpr int fold = 1400, streak = 1460;
+    cv::Mat flat(2000, 2800, CV_8UC3, cv::Scalar(40, 90, 60));
+    for (int x = fold; x < flat.cols; x++)
+        flat.col(x).setTo(cv::Scalar::all(8 + 90 * std::exp(-std::pow((x - streak) / 20.0, 2))));
+    EXPECT_NEAR(pagecam::FindSeam(flat, 1430), fold, 6);
 }
 
 // A photograph of mist is as gray and as even as paper in a shadow.
@@ -595,6 +632,17 @@ TEST(BookTest, WritingBesideAGrayPhotographIsNotBleached)
             cv::circle(photograph, {x, y}, 95, cv::Scalar(150, 165, 170), cv::FILLED);
     const cv::Mat cleaned = WithoutBackground(photograph, print);
     EXPECT_GT(InkIn(cleaned.colRange(print.cols, cleaned.cols)), InkIn(print) / 2);
+}
+
+TEST(BookTest, ALineThatAThumbTouchesStays)
+{
+    cv::Mat held = Print(1, false);
+    held.rowRange(1780, 2000).setTo(kPaper);
+    cv::line(held, {60, 1860}, {1290, 1860}, cv::Scalar(130, 110, 90), 4);
+    cv::ellipse(held, {30, 1860}, {98, 55}, 0, 0, 360, cv::Scalar(60, 85, 125), cv::FILLED);
+    const cv::Mat cleaned = WithoutBackground(held, Print(2, false));
+    EXPECT_GT(InkIn(cleaned(cv::Rect(200, 1850, 1000, 20))), 2500);
+    EXPECT_EQ(InkIn(cleaned(cv::Rect(0, 1800, 110, 120))), 0);
 }
 
 TEST(BookTest, AThumbGoesAndTheWordsBesideItStay)
