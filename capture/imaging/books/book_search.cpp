@@ -242,9 +242,11 @@ double Agreement(const BookShape &shape, const cv::Mat &likeliness)
 FoundBook FindOutline(const View &view)
 {
     const cv::Mat &small = view.small;
-    const cv::Mat mapped = PageMap(small).Likeliness(small.size());
+    constexpr double clear = 1.7;  // nothing better is to be expected
+    const cv::Size coarse(48, 36); // a finer map leaves out bands that are printed up to the edge
+    cv::Mat mapped;
+    cv::resize(PageMap(small).Likeliness(coarse), mapped, small.size());
     FoundBook best;
-    constexpr double clear = 1.7; // nothing better is to be expected
     double mostSpeaks = -1;
     for (const auto &[doubt, stiffness] : {std::pair(0.0, 1.0), std::pair(1.5, flat)}) {
         const cv::Mat likeliness = SharpenByColours(mapped, small, doubt);

@@ -358,7 +358,7 @@ TEST(BookTest, UnevenLightGoesAndGrayPrintStays)
 
 TEST(BookTest, APictureInAShadowGetsAWhiteMarginAtTheSpine)
 {
-    cv::Mat photo = PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 90), Lying(3));
+    cv::Mat photo = PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 90), Lying(5));
     CastShadow(photo, 0.485, 0.485, 150);
     const std::vector<cv::Mat> pages = PagesIn(photo, true);
     ASSERT_EQ(pages.size(), 2u);
