@@ -51,5 +51,5 @@ bool ArePrinted(const cv::Mat &picture, const std::vector<Sheet> &sheets, const 
     for (const Sheet &sheet : sheets)
         outlines.push_back(sheet.corners);
     // How likely, on average, the page goes on around them.
-    return map.Around(outlines) > (isLikeSheet ? 0.6 : 0.08);
+    return map.Around(outlines) > (isLikeSheet ? 0.25 : 0.08);
 }
