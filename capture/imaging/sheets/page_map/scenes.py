@@ -515,15 +515,37 @@ def framed_page(dice, height, width):
     return np.clip(page, 0, 1)
 
 
+def illustrated_page(dice, height, width):
+    """One large picture on blank paper, and what it is called beside it: in magazines and manuals."""
+    page = np.ones((height, width, 3), np.float32) * paper(dice)
+    top, left, bottom, right = (int(min(height, width) * dice.between(0.02, 0.16)) for _ in range(4))
+    room = dice.whole(8, max(9, min(height, width) // 6))
+    inside = page[top + room:height - bottom, left:width - right]
+    if dice.chance(0.75):
+        inside[:] = photograph(dice, *inside.shape[:2])
+    else:
+        inside[:] = dice.colour((0, 1), (0.05, 0.95))
+        dice.one_of([title, text])(dice, inside[4:-4, 5:-5], 1 - inside[0, 0])
+    beside = page[top + 1:top + room - 2, left + dice.whole(0, width // 3):]
+    ink = np.float32([1, 1, 1]) * dice.between(0, 0.35)
+    if dice.chance(0.5):
+        text(dice, beside, ink, dice.between(2, max(2.1, room * 0.6)), dice.between(0.3, 1))
+    else:
+        title(dice, beside, ink)
+    return np.rot90(np.clip(page, 0, 1), dice.one_of([0, 2]))
+
+
 def easily_lost(dice):
     """A page that is easily taken for a desk when it fills the photograph."""
     long_side, ratio = dice.whole(230, 380), dice.one_of([1.414, 1.414, 1.294, 1.333, 1.5])
     height, width = (long_side, int(long_side / ratio))[::dice.one_of([1, -1])]
     kind = dice.rng.random()
-    if kind < 0.45:
+    if kind < 0.35:
         page = bare_cover(dice, height, width)
-    elif kind < 0.75:
+    elif kind < 0.6:
         page = framed_page(dice, height, width)
+    elif kind < 0.8:
+        page = illustrated_page(dice, height, width)
     else:
         page = np.clip(photograph(dice, height, width), 0, 1)
     return np.ascontiguousarray(page), shape(dice, height, width)
