@@ -173,23 +173,30 @@ bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Ma
     return false;
 }
 
+// That of the page's paper, or of the lights in its pictures.
+double BrightLight(const cv::Mat &page)
+{
+    constexpr double share = 0.97; // of the page isn't brighter
+    cv::Mat small;
+    cv::resize(BrightestChannel(page), small, {96, 136}, 0, 0, cv::INTER_AREA);
+    cv::sort(small.reshape(1, 1), small, cv::SORT_EVERY_ROW | cv::SORT_ASCENDING);
+    return std::max<double>(small.at<uchar>(static_cast<int>(share * small.cols)), 1);
+}
+
 // A page that can't be cleaned beside one that was: it gets the same exposure, as far as its own
 // bright parts bear it.
 cv::Mat ExposedLike(const cv::Mat &page, const Margins &other)
 {
     constexpr double mostGain = 1.5;
-    constexpr double brightShare = 0.97; // of the page isn't brighter than its paper or its lights
-    cv::Mat small, exposed;
-    cv::resize(BrightestChannel(page), small, {96, 136}, 0, 0, cv::INTER_AREA);
-    cv::sort(small.reshape(1, 1), small, cv::SORT_EVERY_ROW | cv::SORT_ASCENDING);
-    const double bright = small.at<uchar>(static_cast<int>(brightShare * small.cols));
-    const double level = std::max({other.light, bright, 1.0});
+    cv::Mat exposed;
+    const double level = std::max(other.light, BrightLight(page));
     page.convertTo(exposed, -1, other.arePaper ? std::min(255 / level, mostGain) : 1);
     return exposed;
 }
 
 // A picture whose page lies in a shadow has too little paper around it to tell that beside a lit
-// page: its margin at the spine would stay gray. That page gets the other one's light.
+// page. That page gets the other one's light. Its margin at the spine may be out of sight: together
+// with its mirror image it needs none.
 cv::Mat WithPagesLitAlike(const cv::Mat &spread, int pageEdge)
 {
     constexpr double noticeable = 1.2;
@@ -198,16 +205,19 @@ cv::Mat WithPagesLitAlike(const cv::Mat &spread, int pageEdge)
         return spread;
     const Margins left = LookAtMargins(spread.colRange(pages[0])),
                   right = LookAtMargins(spread.colRange(pages[1]));
-    const auto [dark, lit] = std::minmax(left.light, right.light);
-    if (!left.arePaper || !right.arePaper || lit < noticeable * dark)
+    const bool isLeftDarker = left.light < right.light;
+    const Margins &lit = isLeftDarker ? right : left;
+    const cv::Mat darker = spread.colRange(pages[isLeftDarker ? 0 : 1]);
+    const double gain = lit.light / BrightLight(darker); // a part of it may be lit already
+    if (!lit.arePaper || gain < noticeable)
         return spread;
-    const cv::Range darker = pages[left.light < right.light ? 0 : 1];
-    const cv::Mat blank = WithoutWriting(spread.colRange(darker));
-    const double gain = lit / cv::norm(blank, cv::NORM_INF); // a part of it may be lit already
-    if (gain < noticeable || !HasPictureOnPaper(blank))
+    cv::Mat mirrored, both;
+    cv::flip(darker, mirrored, 1);
+    cv::hconcat(isLeftDarker ? darker : mirrored, isLeftDarker ? mirrored : darker, both);
+    if (!HasPictureOnPaper(WithoutWriting(both)))
         return spread;
     const cv::Mat alike = spread.clone();
-    spread.colRange(darker).convertTo(alike.colRange(darker), -1, gain);
+    darker.convertTo(alike.colRange(pages[isLeftDarker ? 0 : 1]), -1, gain);
     return alike;
 }
 

@@ -356,13 +356,20 @@ TEST(BookTest, UnevenLightGoesAndGrayPrintStays)
     EXPECT_EQ(cv::norm(before, photograph, cv::NORM_INF), 0);
 }
 
-TEST(BookTest, APictureInAShadowGetsAWhiteMarginAtTheSpine)
+// In a steep gutter the margin at the spine is out of sight.
+TEST(BookTest, APictureInAShadowGetsWhiteMargins)
 {
-    cv::Mat photo = PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 90), Lying(5));
-    CastShadow(photo, 0.485, 0.485, 150);
-    const std::vector<cv::Mat> pages = PagesIn(photo, true);
-    ASSERT_EQ(pages.size(), 2u);
-    EXPECT_GT(cv::mean(pages[1].colRange(2, 20))[1], 245);
+    for (const auto &[seed, isSpineSeen] : {std::pair(1u, true), {5u, true}, {7u, false}}) {
+        cv::Mat photo = PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 90), Lying(seed));
+        CastShadow(photo, 0.485, 0.485, 150);
+        const std::vector<cv::Mat> pages = PagesIn(photo, true);
+        ASSERT_EQ(pages.size(), 2u) << seed;
+        const cv::Mat &page = pages[1];
+        EXPECT_GT(cv::mean(page.colRange(page.cols - 40, page.cols - 20))[1], 245) << seed;
+        if (isSpineSeen) {
+            EXPECT_GT(cv::mean(page.colRange(2, 20))[1], 245) << seed;
+        }
+    }
 }
 
 TEST(BookTest, TheLitPartOfAShadowedPageIsNotBleached)
