@@ -1,10 +1,10 @@
 // Cleans a flattened spread: in black and white, or with an even, white background.
 
 #include "capture/imaging/basics/picture_tools.h"
-#include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_light.h"
 #include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/books/page_margins.h"
 #include "capture/imaging/cleaning/binarization.h"
 #include "capture/imaging/light/printed_pictures.h"
 #include "capture/imaging/pages/cut_page.h"
@@ -106,44 +106,6 @@ std::vector<cv::Range> PagesOf(const cv::Mat &spread, int pageEdge)
         if (!page.empty())
             pages.push_back(page);
     return pages;
-}
-
-// The clean-up measures light and desk by the white paper around the print. A photograph up to the
-// edges, coloured or dark paper has none: there it would take the page itself for shadow and desk.
-struct Margins
-{
-    bool arePaper = false;
-    double light = 0; // of their brightest channel, usually
-};
-
-Margins LookAtMargins(const cv::Mat &page)
-{
-    constexpr double leastShare = 0.78; // of the margins: a hand may hold the page
-    constexpr double mostColour = 0.19, sameLight = 0.08; // of the brightest channel
-    constexpr int darkest = 60, inset = 2;
-    const cv::Size size(96, 136);
-    cv::Mat small;
-    cv::resize(page, small, size * 4, 0, 0, cv::INTER_AREA);
-    cv::morphologyEx(small, small, cv::MORPH_CLOSE, cv::Mat::ones(7, 7, CV_8U)); // without writing
-    cv::resize(small, small, size, 0, 0, cv::INTER_AREA);
-    const cv::Mat light = BrightestChannel(small), dark = DarkestChannel(small);
-
-    std::vector<int> lights;
-    int paper = 0;
-    const auto look = [&](cv::Point at, cv::Point way) {
-        const int here = light.at<uchar>(at), next = light.at<uchar>(at + way);
-        lights.push_back(here);
-        paper += here >= darkest && here - dark.at<uchar>(at) <= mostColour * here &&
-                 std::abs(next - here) <= sameLight * here;
-    };
-    for (int x = inset; x < size.width - inset; x++)
-        for (const int y : {inset, size.height - 1 - inset})
-            look({x, y}, {1, 0});
-    for (int y = inset; y < size.height - inset; y++)
-        for (const int x : {inset, size.width - 1 - inset})
-            look({x, y}, {0, 1});
-    return {paper >= leastShare * static_cast<double>(lights.size()),
-            static_cast<double>(Median(lights))};
 }
 
 // Whether the clean-up took a gray photograph for paper in a shadow: a large part of the page was

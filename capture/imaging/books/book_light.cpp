@@ -1,8 +1,8 @@
 #include "capture/imaging/books/book_light.h"
 
 #include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/books/page_margins.h"
 #include "capture/imaging/cleaning/image_process.h"
-#include "capture/imaging/light/printed_pictures.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -85,7 +85,7 @@ void MendByItself(const cv::Mat &page, cv::Mat evened, bool isLeft)
     constexpr int darkestPaper = 50; // all of it may lie in the shadow
     const WrittenPage written(page, isLeft);
     const double flaw = written.FlawOf(evened);
-    if (flaw < noticeable || !(written.HasWriting() || HasPictureOnPaper(WithoutWriting(page))))
+    if (flaw < noticeable || !(written.HasWriting() || LookAtMargins(page).arePaper))
         return;
     const cv::Mat alone = Stretched(page, cellsAcross / 2, darkestPaper);
     if (written.FlawOf(alone) < flaw / 2)

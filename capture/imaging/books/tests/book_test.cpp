@@ -372,6 +372,13 @@ TEST(BookTest, APictureInAShadowGetsWhiteMargins)
     }
 }
 
+TEST(BookTest, ABlankPageBesideAPhotographIsWhite)
+{
+    const cv::Mat blank(2000, 1400, CV_8UC3, kPaper * 0.85);
+    const cv::Mat cleaned = WithoutBackground(PictureOnPaper(kPaper, 0), blank);
+    EXPECT_GT(cv::mean(cleaned.colRange(1420, 2780))[1], 250);
+}
+
 TEST(BookTest, TheLitPartOfAShadowedPageIsNotBleached)
 {
     cv::Mat shadowed = Print(2, true);
