@@ -202,7 +202,7 @@ cv::Mat BlackAndWhite(const cv::Mat &page)
 // lies on a picture is print.
 void KeepOnlySpots(cv::Mat &noise, const cv::Mat &evened, int pageEdge, float ratio)
 {
-    constexpr int white = 235, near = 61, leastPaper = 255 / 4; // around a spot
+    constexpr int white = 235, near = 21, leastPaper = 255 / 4; // around a spot
     const int depth = static_cast<int>(static_cast<float>(noise.cols) * ratio);
     cv::Mat paper;
     cv::blur(DarkestChannel(evened) >= white, paper, {near, near});

@@ -1,3 +1,4 @@
+#include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/dewarp_image.h"
@@ -562,6 +563,18 @@ TEST(BookTest, AColouredPageNumberInTheCornerIsKept)
         const cv::Mat cleaned = WithoutBackground(numbered, Print(2, false));
         EXPECT_GT(InkIn(cleaned(box)), 0.5 * box.area()) << mark << cover;
     }
+}
+
+TEST(BookTest, PartOfAPaleFieldIsNoPageMark)
+{
+    cv::Mat map(2000, 1400, CV_8UC3, kPaper);
+    const cv::Rect sea(30, 300, 1340, 600), corner(30, 300, 120, 120);
+    map(sea).setTo(cv::Scalar(240, 215, 182));
+    map(corner).setTo(cv::Scalar(240, 212, 175));
+    EXPECT_TRUE(pagecam::FindTabs(map).empty());
+    map(sea).setTo(kPaper);
+    map(corner).setTo(cv::Scalar(240, 212, 175));
+    EXPECT_EQ(pagecam::FindTabs(map).size(), 1u);
 }
 
 TEST(BookTest, ADrawingThatRunsOverThePagesSideIsKept)
