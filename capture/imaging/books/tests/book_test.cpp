@@ -373,11 +373,15 @@ TEST(BookTest, APictureInAShadowGetsWhiteMargins)
     }
 }
 
-TEST(BookTest, ABlankPageBesideAPhotographIsWhite)
+TEST(BookTest, PaperBesideAPhotographThatFillsItsPageIsWhite)
 {
+    const cv::Mat photograph = PictureOnPaper(kPaper, 0);
     const cv::Mat blank(2000, 1400, CV_8UC3, kPaper * 0.85);
-    const cv::Mat cleaned = WithoutBackground(PictureOnPaper(kPaper, 0), blank);
-    EXPECT_GT(cv::mean(cleaned.colRange(1420, 2780))[1], 250);
+    for (const cv::Mat &page : {blank, PictureOnPaper(kPaper * 0.85, 50)}) {
+        const cv::Mat cleaned = WithoutBackground(photograph, page);
+        EXPECT_GT(cv::mean(cleaned.colRange(1410, 1440))[1], 250);
+        EXPECT_GT(cv::mean(cleaned.colRange(2760, 2790))[1], 250);
+    }
 }
 
 TEST(BookTest, TheLitPartOfAShadowedPageIsNotBleached)
