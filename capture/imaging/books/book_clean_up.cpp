@@ -169,17 +169,18 @@ cv::Mat WithPagesLitAlike(const cv::Mat &spread, int pageEdge)
                   right = LookAtMargins(spread.colRange(pages[1]));
     const bool isLeftDarker = left.light < right.light;
     const Margins &lit = isLeftDarker ? right : left;
-    const cv::Mat darker = spread.colRange(pages[isLeftDarker ? 0 : 1]);
+    const cv::Range &columns = pages[isLeftDarker ? 0 : 1];
+    const cv::Mat darker = spread.colRange(columns);
     const double gain = lit.light / BrightLight(darker); // a part of it may be lit already
     if (!lit.arePaper || gain < noticeable)
         return spread;
     cv::Mat mirrored, both;
     cv::flip(darker, mirrored, 1);
     cv::hconcat(isLeftDarker ? darker : mirrored, isLeftDarker ? mirrored : darker, both);
-    if (!HasPictureOnPaper(WithoutWriting(both)))
+    if (!LookAtMargins(both).arePaper || !HasPictureOnPaper(WithoutWriting(both)))
         return spread;
     const cv::Mat alike = spread.clone();
-    darker.convertTo(alike.colRange(pages[isLeftDarker ? 0 : 1]), -1, gain);
+    darker.convertTo(alike.colRange(columns), -1, gain);
     return alike;
 }
 

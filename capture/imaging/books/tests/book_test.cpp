@@ -373,6 +373,13 @@ TEST(BookTest, APictureInAShadowGetsWhiteMargins)
     }
 }
 
+TEST(BookTest, ColouredPaperAroundAPictureIsNoShadow)
+{
+    const cv::Scalar blue(170, 120, 90);
+    const cv::Mat cleaned = WithoutBackground(Print(1, false), PictureOnPaper(blue, 90));
+    EXPECT_LT(cv::mean(cleaned.colRange(2730, 2790))[0], 200);
+}
+
 TEST(BookTest, PaperBesideAPhotographThatFillsItsPageIsWhite)
 {
     const cv::Mat photograph = PictureOnPaper(kPaper, 0);
