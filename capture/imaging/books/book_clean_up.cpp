@@ -1,10 +1,10 @@
 // Cleans a flattened spread: in black and white, or with an even, white background.
 
 #include "capture/imaging/basics/picture_tools.h"
-#include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_light.h"
 #include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/books/page_margins.h"
 #include "capture/imaging/cleaning/binarization.h"
 #include "capture/imaging/light/printed_pictures.h"
 #include "capture/imaging/pages/cut_page.h"
@@ -108,44 +108,6 @@ std::vector<cv::Range> PagesOf(const cv::Mat &spread, int pageEdge)
     return pages;
 }
 
-// The clean-up measures light and desk by the white paper around the print. A photograph up to the
-// edges, coloured or dark paper has none: there it would take the page itself for shadow and desk.
-struct Margins
-{
-    bool arePaper = false;
-    double light = 0; // of their brightest channel, usually
-};
-
-Margins LookAtMargins(const cv::Mat &page)
-{
-    constexpr double leastShare = 0.78; // of the margins: a hand may hold the page
-    constexpr double mostColour = 0.19, sameLight = 0.08; // of the brightest channel
-    constexpr int darkest = 60, inset = 2;
-    const cv::Size size(96, 136);
-    cv::Mat small;
-    cv::resize(page, small, size * 4, 0, 0, cv::INTER_AREA);
-    cv::morphologyEx(small, small, cv::MORPH_CLOSE, cv::Mat::ones(7, 7, CV_8U)); // without writing
-    cv::resize(small, small, size, 0, 0, cv::INTER_AREA);
-    const cv::Mat light = BrightestChannel(small), dark = DarkestChannel(small);
-
-    std::vector<int> lights;
-    int paper = 0;
-    const auto look = [&](cv::Point at, cv::Point way) {
-        const int here = light.at<uchar>(at), next = light.at<uchar>(at + way);
-        lights.push_back(here);
-        paper += here >= darkest && here - dark.at<uchar>(at) <= mostColour * here &&
-                 std::abs(next - here) <= sameLight * here;
-    };
-    for (int x = inset; x < size.width - inset; x++)
-        for (const int y : {inset, size.height - 1 - inset})
-            look({x, y}, {1, 0});
-    for (int y = inset; y < size.height - inset; y++)
-        for (const int x : {inset, size.width - 1 - inset})
-            look({x, y}, {0, 1});
-    return {paper >= leastShare * static_cast<double>(lights.size()),
-            static_cast<double>(Median(lights))};
-}
-
 // Whether the clean-up took a gray photograph for paper in a shadow: a large part of the page was
 // darker than paper, came out white, and has no writing on it.
 bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Mat &blankAfter,
@@ -173,23 +135,30 @@ bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Ma
     return false;
 }
 
+// That of the page's paper, or of the lights in its pictures.
+double BrightLight(const cv::Mat &page)
+{
+    constexpr double share = 0.97; // of the page isn't brighter
+    cv::Mat small;
+    cv::resize(BrightestChannel(page), small, {96, 136}, 0, 0, cv::INTER_AREA);
+    cv::sort(small.reshape(1, 1), small, cv::SORT_EVERY_ROW | cv::SORT_ASCENDING);
+    return std::max<double>(small.at<uchar>(static_cast<int>(share * small.cols)), 1);
+}
+
 // A page that can't be cleaned beside one that was: it gets the same exposure, as far as its own
 // bright parts bear it.
 cv::Mat ExposedLike(const cv::Mat &page, const Margins &other)
 {
     constexpr double mostGain = 1.5;
-    constexpr double brightShare = 0.97; // of the page isn't brighter than its paper or its lights
-    cv::Mat small, exposed;
-    cv::resize(BrightestChannel(page), small, {96, 136}, 0, 0, cv::INTER_AREA);
-    cv::sort(small.reshape(1, 1), small, cv::SORT_EVERY_ROW | cv::SORT_ASCENDING);
-    const double bright = small.at<uchar>(static_cast<int>(brightShare * small.cols));
-    const double level = std::max({other.light, bright, 1.0});
+    cv::Mat exposed;
+    const double level = std::max(other.light, BrightLight(page));
     page.convertTo(exposed, -1, other.arePaper ? std::min(255 / level, mostGain) : 1);
     return exposed;
 }
 
 // A picture whose page lies in a shadow has too little paper around it to tell that beside a lit
-// page: its margin at the spine would stay gray. That page gets the other one's light.
+// page. That page gets the other one's light. Its margin at the spine may be out of sight: together
+// with its mirror image it needs none.
 cv::Mat WithPagesLitAlike(const cv::Mat &spread, int pageEdge)
 {
     constexpr double noticeable = 1.2;
@@ -198,16 +167,20 @@ cv::Mat WithPagesLitAlike(const cv::Mat &spread, int pageEdge)
         return spread;
     const Margins left = LookAtMargins(spread.colRange(pages[0])),
                   right = LookAtMargins(spread.colRange(pages[1]));
-    const auto [dark, lit] = std::minmax(left.light, right.light);
-    if (!left.arePaper || !right.arePaper || lit < noticeable * dark)
+    const bool isLeftDarker = left.light < right.light;
+    const Margins &lit = isLeftDarker ? right : left;
+    const cv::Range &columns = pages[isLeftDarker ? 0 : 1];
+    const cv::Mat darker = spread.colRange(columns);
+    const double gain = lit.light / BrightLight(darker); // a part of it may be lit already
+    if (!lit.arePaper || gain < noticeable)
         return spread;
-    const cv::Range darker = pages[left.light < right.light ? 0 : 1];
-    const cv::Mat blank = WithoutWriting(spread.colRange(darker));
-    const double gain = lit / cv::norm(blank, cv::NORM_INF); // a part of it may be lit already
-    if (gain < noticeable || !HasPictureOnPaper(blank))
+    cv::Mat mirrored, both;
+    cv::flip(darker, mirrored, 1);
+    cv::hconcat(isLeftDarker ? darker : mirrored, isLeftDarker ? mirrored : darker, both);
+    if (!LookAtMargins(both).arePaper || !HasPictureOnPaper(WithoutWriting(both)))
         return spread;
     const cv::Mat alike = spread.clone();
-    spread.colRange(darker).convertTo(alike.colRange(darker), -1, gain);
+    darker.convertTo(alike.colRange(columns), -1, gain);
     return alike;
 }
 
@@ -230,7 +203,7 @@ cv::Mat BlackAndWhite(const cv::Mat &page)
 // lies on a picture is print.
 void KeepOnlySpots(cv::Mat &noise, const cv::Mat &evened, int pageEdge, float ratio)
 {
-    constexpr int white = 235, near = 61, leastPaper = 255 / 4; // around a spot
+    constexpr int white = 235, near = 21, leastPaper = 255 / 4; // around a spot
     const int depth = static_cast<int>(static_cast<float>(noise.cols) * ratio);
     cv::Mat paper;
     cv::blur(DarkestChannel(evened) >= white, paper, {near, near});

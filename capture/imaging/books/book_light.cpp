@@ -1,6 +1,7 @@
 #include "capture/imaging/books/book_light.h"
 
 #include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/books/page_margins.h"
 #include "capture/imaging/cleaning/image_process.h"
 #include "capture/imaging/light/printed_pictures.h"
 
@@ -16,11 +17,12 @@ namespace
 
 constexpr int cellsAcross = 200; // a spread, on which the light is measured
 
+// Empty when there is too little paper that tells the light.
 cv::Mat Stretched(cv::Mat picture, int cells, int darkestPaper)
 {
     cv::Mat result;
     if (!CImageProcess().GrayStretchEx(picture, result, cells, 255, darkestPaper, ePageDocument))
-        return picture.clone();
+        result.release();
     return result;
 }
 
@@ -85,10 +87,15 @@ void MendByItself(const cv::Mat &page, cv::Mat evened, bool isLeft)
     constexpr int darkestPaper = 50; // all of it may lie in the shadow
     const WrittenPage written(page, isLeft);
     const double flaw = written.FlawOf(evened);
-    if (flaw < noticeable || !(written.HasWriting() || HasPictureOnPaper(WithoutWriting(page))))
+    if (flaw < noticeable)
         return;
-    const cv::Mat alone = Stretched(page, cellsAcross / 2, darkestPaper);
-    if (written.FlawOf(alone) < flaw / 2)
+    const bool hasMargins = LookAtMargins(page).arePaper;
+    cv::Mat alone;
+    if (hasMargins || written.HasWriting())
+        alone = Stretched(page, cellsAcross / 2, darkestPaper);
+    if (hasMargins && alone.empty())
+        alone = WhitenMargins(page);
+    if (!alone.empty() && written.FlawOf(alone) < flaw / 2)
         alone.copyTo(evened);
 }
 
@@ -98,7 +105,9 @@ cv::Mat EvenlyLit(const cv::Mat &spread, int spine)
 {
     constexpr int darkestPaper = 90;
     // Both pages together: one that is mostly a picture has too little paper of its own.
-    const cv::Mat evened = Stretched(spread, cellsAcross, darkestPaper);
+    cv::Mat evened = Stretched(spread, cellsAcross, darkestPaper);
+    if (evened.empty())
+        evened = spread.clone();
     if (spine > 0 && spine < spread.cols)
         for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, spread.cols)})
             MendByItself(spread.colRange(page), evened.colRange(page), page.start == 0);

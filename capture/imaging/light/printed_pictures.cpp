@@ -157,18 +157,24 @@ cv::Mat FindBleached(const EvenPage &page, const cv::Mat &cleaned)
     return pictures;
 }
 
-// As bright as they would be on white paper.
-void PutBack(const cv::Mat &page, cv::Mat &cleaned, cv::Mat pictures, const cv::Mat &paperLight)
+// As bright as it would be on white paper.
+cv::Mat OnWhitePaper(const cv::Mat &page, const cv::Mat &paperLight)
 {
     constexpr double quiteWhite = 255 / 0.97;
-    cv::dilate(pictures, pictures, cv::Mat::ones(3, 3, CV_8U));
-    cv::Mat mask, light, restored;
-    cv::resize(pictures, mask, page.size(), 0, 0, cv::INTER_LINEAR);
+    cv::Mat light, restored;
     cv::resize(paperLight, light, page.size(), 0, 0, cv::INTER_LINEAR);
     page.convertTo(restored, CV_32F);
     cv::divide(restored, light, restored, quiteWhite);
     restored.convertTo(restored, CV_8U);
-    restored.copyTo(cleaned, mask >= 128);
+    return restored;
+}
+
+void PutBack(const cv::Mat &page, cv::Mat &cleaned, cv::Mat pictures, const cv::Mat &paperLight)
+{
+    cv::dilate(pictures, pictures, cv::Mat::ones(3, 3, CV_8U));
+    cv::Mat mask;
+    cv::resize(pictures, mask, page.size(), 0, 0, cv::INTER_LINEAR);
+    OnWhitePaper(page, paperLight).copyTo(cleaned, mask >= 128);
 }
 
 // False where the margins are not evenly lit.
@@ -237,6 +243,12 @@ bool HasPictureOnPaper(const cv::Mat &blank)
         return part.sharp >= leastSharp &&
                cv::contourArea(part.outline) >= leastOfBox * part.box.area();
     });
+}
+
+cv::Mat WhitenMargins(const cv::Mat &page)
+{
+    const cv::Mat light = PaperLight(WithoutWriting(page));
+    return light.empty() ? cv::Mat() : OnWhitePaper(page, light);
 }
 
 void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned, const cv::Mat &before,

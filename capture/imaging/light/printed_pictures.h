@@ -13,6 +13,10 @@ cv::Mat WithoutWriting(const cv::Mat &page);
 // Whether a rectangular picture lies inside evenly lit margins: those are paper then.
 bool HasPictureOnPaper(const cv::Mat &blank);
 
+// The page in the light that makes its margins white; empty when they are not evenly lit. They must
+// be paper.
+cv::Mat WhitenMargins(const cv::Mat &page);
+
 // Puts printed pictures back, as bright as the paper around them was made, where the clean-up
 // painted parts of them white. Both are the same page; before and after are they without writing.
 void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned, const cv::Mat &before,

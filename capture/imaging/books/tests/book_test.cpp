@@ -1,3 +1,4 @@
+#include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/dewarp_image.h"
@@ -356,13 +357,38 @@ TEST(BookTest, UnevenLightGoesAndGrayPrintStays)
     EXPECT_EQ(cv::norm(before, photograph, cv::NORM_INF), 0);
 }
 
-TEST(BookTest, APictureInAShadowGetsAWhiteMarginAtTheSpine)
+// In a steep gutter the margin at the spine is out of sight.
+TEST(BookTest, APictureInAShadowGetsWhiteMargins)
 {
-    cv::Mat photo = PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 90), Lying(5));
-    CastShadow(photo, 0.485, 0.485, 150);
-    const std::vector<cv::Mat> pages = PagesIn(photo, true);
-    ASSERT_EQ(pages.size(), 2u);
-    EXPECT_GT(cv::mean(pages[1].colRange(2, 20))[1], 245);
+    for (const auto &[seed, isSpineSeen] : {std::pair(1u, true), {5u, true}, {7u, false}}) {
+        cv::Mat photo = PhotographSpread(Print(1, false), PictureOnPaper(kPaper, 90), Lying(seed));
+        CastShadow(photo, 0.485, 0.485, 150);
+        const std::vector<cv::Mat> pages = PagesIn(photo, true);
+        ASSERT_EQ(pages.size(), 2u) << seed;
+        const cv::Mat &page = pages[1];
+        EXPECT_GT(cv::mean(page.colRange(page.cols - 40, page.cols - 20))[1], 245) << seed;
+        if (isSpineSeen) {
+            EXPECT_GT(cv::mean(page.colRange(2, 20))[1], 245) << seed;
+        }
+    }
+}
+
+TEST(BookTest, ColouredPaperAroundAPictureIsNoShadow)
+{
+    const cv::Scalar blue(170, 120, 90);
+    const cv::Mat cleaned = WithoutBackground(Print(1, false), PictureOnPaper(blue, 90));
+    EXPECT_LT(cv::mean(cleaned.colRange(2730, 2790))[0], 200);
+}
+
+TEST(BookTest, PaperBesideAPhotographThatFillsItsPageIsWhite)
+{
+    const cv::Mat photograph = PictureOnPaper(kPaper, 0);
+    const cv::Mat blank(2000, 1400, CV_8UC3, kPaper * 0.85);
+    for (const cv::Mat &page : {blank, PictureOnPaper(kPaper * 0.85, 50)}) {
+        const cv::Mat cleaned = WithoutBackground(photograph, page);
+        EXPECT_GT(cv::mean(cleaned.colRange(1410, 1440))[1], 250);
+        EXPECT_GT(cv::mean(cleaned.colRange(2760, 2790))[1], 250);
+    }
 }
 
 TEST(BookTest, TheLitPartOfAShadowedPageIsNotBleached)
@@ -548,6 +574,18 @@ TEST(BookTest, AColouredPageNumberInTheCornerIsKept)
         const cv::Mat cleaned = WithoutBackground(numbered, Print(2, false));
         EXPECT_GT(InkIn(cleaned(box)), 0.5 * box.area()) << mark << cover;
     }
+}
+
+TEST(BookTest, PartOfAPaleFieldIsNoPageMark)
+{
+    cv::Mat map(2000, 1400, CV_8UC3, kPaper);
+    const cv::Rect sea(30, 300, 1340, 600), corner(30, 300, 120, 120);
+    map(sea).setTo(cv::Scalar(240, 215, 182));
+    map(corner).setTo(cv::Scalar(240, 212, 175));
+    EXPECT_TRUE(pagecam::FindTabs(map).empty());
+    map(sea).setTo(kPaper);
+    map(corner).setTo(cv::Scalar(240, 212, 175));
+    EXPECT_EQ(pagecam::FindTabs(map).size(), 1u);
 }
 
 TEST(BookTest, ADrawingThatRunsOverThePagesSideIsKept)

@@ -1,0 +1,44 @@
+#include "capture/imaging/books/page_margins.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/quantile.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <cstdlib>
+#include <vector>
+
+namespace pagecam
+{
+
+Margins LookAtMargins(const cv::Mat &page)
+{
+    constexpr double leastShare = 0.78; // of the margins: a hand may hold the page
+    constexpr double mostColour = 0.19, sameLight = 0.08; // of the brightest channel
+    constexpr int darkest = 60, inset = 2;
+    const cv::Size size(96, 136);
+    cv::Mat small;
+    cv::resize(page, small, size * 4, 0, 0, cv::INTER_AREA);
+    cv::morphologyEx(small, small, cv::MORPH_CLOSE, cv::Mat::ones(7, 7, CV_8U)); // without writing
+    cv::resize(small, small, size, 0, 0, cv::INTER_AREA);
+    const cv::Mat light = BrightestChannel(small), dark = DarkestChannel(small);
+
+    std::vector<int> lights;
+    int paper = 0;
+    const auto look = [&](cv::Point at, cv::Point way) {
+        const int here = light.at<uchar>(at), next = light.at<uchar>(at + way);
+        lights.push_back(here);
+        paper += here >= darkest && here - dark.at<uchar>(at) <= mostColour * here &&
+                 std::abs(next - here) <= sameLight * here;
+    };
+    for (int x = inset; x < size.width - inset; x++)
+        for (const int y : {inset, size.height - 1 - inset})
+            look({x, y}, {1, 0});
+    for (int y = inset; y < size.height - inset; y++)
+        for (const int x : {inset, size.width - 1 - inset})
+            look({x, y}, {0, 1});
+    return {paper >= leastShare * static_cast<double>(lights.size()),
+            static_cast<double>(Median(lights))};
+}
+
+} // namespace pagecam
