@@ -37,6 +37,7 @@ std::optional<CastShadow> FindShadow(const PageCells &page)
     constexpr float leastScore = 60, clearlyOther = 0.05f;
     // Of the page: less is a dark thing in a picture, and more lies around a bright one.
     constexpr double smallest = 0.03, largest = 0.9;
+    constexpr int thinnest = 4; // cells: the rims of thinner ones can't be told apart
     float depth = FindDepth(page);
     if (depth == 0)
         return std::nullopt;
@@ -50,9 +51,11 @@ std::optional<CastShadow> FindShadow(const PageCells &page)
     grid.DropParts(region, depth);
     ShowStep("cast shadow", region);
     depth = grid.DepthAlong(region, depth);
-    const double part = cv::countNonZero(region) / static_cast<double>(region.total());
-    if (!grid.CreditOf(region, depth).IsSound(leastScore) || depth < faintest || part < smallest ||
-        part > largest)
+    const int cells = cv::countNonZero(region);
+    const double part = cells / static_cast<double>(region.total());
+    const Credit credit = grid.CreditOf(region, depth);
+    if (!credit.IsSound(leastScore) || depth < faintest || part < smallest || part > largest ||
+        2 * cells < thinnest * credit.all)
         return std::nullopt;
     return CastShadow{region, std::exp(-depth)};
 }
