@@ -66,13 +66,15 @@ bool CMatPro::MakeColorMode(cv::Mat source, cv::Mat &destination, int mode)
         destination = source;
         return true;
     }
-    cv::Mat gray = ToGrayBlueHeavy(source);
-    if (mode == 2) {
-        gray = CBinarization().AdaptiveThreshold(WithoutMarker(gray, source), 121, 10, 0.35);
-        CBinarization().RemoveNoise(gray, 5);
-        CCutPage().FillBlackEdgeRegion(gray, 0.05f, 21);
+    if (mode == 1) {
+        destination = ToReadableGray(source);
+        return !destination.empty();
     }
-    destination = gray;
+    cv::Mat binary = CBinarization().AdaptiveThreshold(
+        WithoutMarker(ToGrayBlueHeavy(source), source), 121, 10, 0.35);
+    CBinarization().RemoveNoise(binary, 5);
+    CCutPage().FillBlackEdgeRegion(binary, 0.05f, 21);
+    destination = binary;
     return !destination.empty();
 }
 

@@ -5,7 +5,6 @@
 #include "capture/base/style.h"
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/cleaning/image_process.h"
-#include "capture/imaging/cleaning/marker_ink.h"
 #include "capture/pipeline/picture_conversion.h"
 
 #include <opencv2/imgproc.hpp>
@@ -19,11 +18,7 @@ bool ReduceShadow(const cv::Mat &picture, cv::Mat &result, int colorMode, EPageT
     if (colorMode < COLOR || colorMode > BLACK_AND_WHITE)
         return false;
     cv::Mat source = picture;
-    if (!CImageProcess().GrayStretchEx(source, result, 200, 255, 90, pageType))
-        return false;
-    if (colorMode == GRAY)
-        result = WithReadableMarks(result);
-    return true;
+    return CImageProcess().GrayStretchEx(source, result, 200, 255, 90, pageType);
 }
 
 bool TurnPicture(const cv::Mat &picture, cv::Mat &result, int angle)

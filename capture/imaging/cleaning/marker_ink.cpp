@@ -199,14 +199,8 @@ cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture)
     return result;
 }
 
-cv::Mat WithReadableMarks(const cv::Mat &picture)
+cv::Mat ToReadableGray(const cv::Mat &picture)
 {
-    const cv::Mat gray = ToGrayBlueHeavy(picture), onPaper = WithoutMarker(gray, picture);
-    if (onPaper.data == gray.data) // nothing is marked
-        return picture;
-    cv::Mat lifted = onPaper / 2, result = picture.clone();
-    const cv::Mat isReadable = gray >= lifted;
-    cv::cvtColor(lifted, lifted, cv::COLOR_GRAY2BGR);
-    lifted.copyTo(result, ~isReadable);
-    return result;
+    const cv::Mat gray = ToGrayBlueHeavy(picture);
+    return cv::max(gray, WithoutMarker(gray, picture) / 2);
 }

@@ -6,6 +6,6 @@
 // or printed on a bright coloured ground, stands on paper there.
 cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture);
 
-// A page that will be gray: red and magenta nearly turn black there. Where dark letters stand on
-// such colours, the ground becomes half as bright as paper.
-cv::Mat WithReadableMarks(const cv::Mat &picture);
+// Red and magenta nearly turn black in it. But where dark letters stand on such colours, the ground
+// becomes half as bright as paper.
+cv::Mat ToReadableGray(const cv::Mat &picture);

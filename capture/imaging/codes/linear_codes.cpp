@@ -14,7 +14,8 @@ namespace
 constexpr int kBlock = 8;             // pixels
 constexpr int kSmallestPicture = 200; // of the shorter side
 
-// How the brightness changes around each block: the means of the squared slopes and their product.
+// How the brightness changes around each block's upper left corner: the means of the squared slopes
+// and their product.
 struct Slopes
 {
     cv::Mat xx, yy, xy;
@@ -46,13 +47,14 @@ Slopes MeasureSlopes(const cv::Mat &gray)
     for (int y = 0; y < blocks.rows; y++)
         for (int x = 0; x < blocks.cols; x++)
             blocks.at<cv::Vec3f>(y, x) = SlopesInBlock(gray.ptr(y * kBlock, x * kBlock), gray.step);
-    cv::blur(blocks, blocks, {3, 3});
+    cv::blur(blocks, blocks, {2, 2});
     std::vector<cv::Mat> planes;
     cv::split(blocks, planes);
     return {planes[0], planes[1], planes[2]};
 }
 
-// Blocks where strong slopes share one direction. A single edge is too narrow to stay.
+// Where strong slopes share one direction. A single line, such as those of a table around the bars,
+// is too narrow to stay.
 cv::Mat MarkBars(const Slopes &slopes)
 {
     constexpr double minEnergy = 200, minShare = 0.65;
@@ -60,7 +62,7 @@ cv::Mat MarkBars(const Slopes &slopes)
     cv::magnitude(slopes.xx - slopes.yy, 2 * slopes.xy, common);
     const cv::Mat energy = slopes.xx + slopes.yy;
     cv::Mat bars = (energy > minEnergy) & (common > minShare * energy);
-    cv::morphologyEx(bars, bars, cv::MORPH_OPEN, cv::Mat::ones(2, 2, CV_8U));
+    cv::morphologyEx(bars, bars, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
     ShowStep("bars", bars);
     return bars;
 }
@@ -93,12 +95,12 @@ Bars Enclose(const cv::Mat &marked, cv::Rect box, const Slopes &slopes)
     cv::findNonZero(marked, blocks);
     std::vector<cv::Point2f> upright;
     for (const cv::Point &block : blocks)
-        upright.push_back(turn.t() * (cv::Point2f(block + box.tl()) + cv::Point2f(0.5f, 0.5f)));
+        upright.push_back(turn.t() * cv::Point2f(block + box.tl()));
     const cv::Rect2f bars = UprightBox(upright);
     constexpr float minFilling = 0.5f, minWidth = 5;
     if (static_cast<float>(blocks.size()) < minFilling * bars.area() || bars.width < minWidth)
         return {};
-    const float quietZones = 6 + 0.2f * bars.width;
+    const float quietZones = 7 + 0.2f * bars.width;
     const cv::Point2f centre = turn * ((bars.tl() + bars.br()) / 2);
     const cv::Size2f size(bars.width + quietZones, bars.height);
     return {centre * kBlock, size * float(kBlock), angle};
@@ -139,10 +141,10 @@ cv::Mat CutOut(const cv::Mat &gray, const Bars &bars, float scale)
     return cut;
 }
 
-// Brings out thin bars, from which blur takes most.
-cv::Mat Sharpen(const cv::Mat &cut)
+// Brings out thin bars, from which blur takes most: the more, the farther it reaches.
+cv::Mat Sharpen(const cv::Mat &cut, double reach)
 {
-    constexpr double amount = 3, reach = 2;
+    constexpr double amount = 3;
     cv::Mat soft, sharp;
     cv::GaussianBlur(cut, soft, {0, 1}, reach);
     cv::addWeighted(cut, 1 + amount, soft, -amount, 0, sharp);
@@ -150,67 +152,68 @@ cv::Mat Sharpen(const cv::Mat &cut)
 }
 
 // ZBar tells a point for each row in which it has read a linear code.
-int RowsOf(const ScannedCode &code)
+size_t RowsOf(const ScannedCode &code)
 {
-    return static_cast<int>(code.outline.size());
+    return code.outline.size();
 }
 
-int MostRows(const std::vector<ScannedCode> &codes)
+// Adds the rows of a picture to what was told by others of the same bars.
+void AddRows(const cv::Mat &picture, std::vector<ScannedCode> &told)
 {
-    int most = 0;
-    for (const ScannedCode &code : codes)
-        most = std::max(most, RowsOf(code));
-    return most;
+    std::vector<ScannedCode> found;
+    ScanWithZBar(picture, CodeKinds::AllButQr, found);
+    for (const ScannedCode &code : found) {
+        const auto known =
+            std::find_if(told.begin(), told.end(), [&code](const ScannedCode &other) {
+                return other.name == code.name && other.text == code.text;
+            });
+        if (known == told.end())
+            told.push_back(code);
+        else
+            known->outline.insert(known->outline.end(), code.outline.begin(), code.outline.end());
+    }
 }
 
-// A row along the ends of the bars may read a character differently from all the others.
-std::vector<ScannedCode> ScanRows(const cv::Mat &cut)
+bool IsTold(const std::vector<ScannedCode> &told, double rows)
 {
-    constexpr int outvoted = 3; // times as many rows
-    std::vector<ScannedCode> found, codes;
-    ScanWithZBar(cut, CodeKinds::AllButQr, found);
-    for (const ScannedCode &code : found)
-        if (std::none_of(found.begin(), found.end(), [&code](const ScannedCode &other) {
-                return other.name == code.name && other.text.size() == code.text.size() &&
-                       RowsOf(other) > outvoted * RowsOf(code);
-            }))
-            codes.push_back(code);
-    return codes;
+    return std::any_of(told.begin(), told.end(),
+                       [rows](const ScannedCode &code) { return RowsOf(code) >= rows; });
 }
 
-// Some rows of blurred bars are misread alike, and a single check digit lets every tenth wrong
-// number pass. So many rows must tell a product's number, or another picture of the bars as well.
-std::vector<ScannedCode> WithoutDoubtful(std::vector<ScannedCode> codes,
-                                         const std::vector<ScannedCode> &others, int rows)
+// Some rows are misread, of blurred bars many alike. A single check digit lets every tenth wrong
+// number pass, so a product's must be told by many rows, and clearly more than any other.
+std::vector<ScannedCode> Elect(const std::vector<ScannedCode> &told, double manyRows)
 {
-    constexpr double many = 0.45;
-    const auto isDoubtful = [&](const ScannedCode &code) {
+    constexpr size_t outvoted = 3; // times as many rows
+    std::vector<ScannedCode> elected;
+    for (const ScannedCode &code : told) {
         const std::string kind = code.name.substr(0, 3);
-        return (kind == "EAN" || kind == "UPC") && RowsOf(code) < many * rows &&
-               std::none_of(others.begin(), others.end(),
-                            [&code](const ScannedCode &other) { return other.text == code.text; });
-    };
-    codes.erase(std::remove_if(codes.begin(), codes.end(), isDoubtful), codes.end());
-    return codes;
+        const bool isProduct = kind == "EAN" || kind == "UPC";
+        const bool hasRival = std::any_of(told.begin(), told.end(), [&](const ScannedCode &other) {
+            return other.name == code.name && other.text != code.text &&
+                   other.text.size() == code.text.size() &&
+                   (isProduct ? outvoted * RowsOf(other) > RowsOf(code)
+                              : RowsOf(other) > outvoted * RowsOf(code));
+        });
+        if (!hasRival && (!isProduct || RowsOf(code) >= manyRows))
+            elected.push_back(code);
+    }
+    return elected;
 }
 
-// Blurred bars are misread now and then, but seldom in most rows. Each reader sees codes that the
-// other misses.
+// Each reader sees codes that the other misses.
 std::vector<ScannedCode> ReadCut(const cv::Mat &cut, const OutsideReader &outside)
 {
-    constexpr double sure = 0.7; // of the rows
-    const std::vector<ScannedCode> plain = ScanRows(cut);
-    if (MostRows(plain) >= sure * cut.rows)
-        return WithoutDoubtful(plain, {}, cut.rows);
-    const cv::Mat sharp = Sharpen(cut);
-    const std::vector<ScannedCode> sharpened = ScanRows(sharp);
-    const bool isPlainBetter =
-        sharpened.size() < plain.size() || MostRows(sharpened) <= MostRows(plain);
-    std::vector<ScannedCode> codes = isPlainBetter ? WithoutDoubtful(plain, sharpened, cut.rows)
-                                                   : WithoutDoubtful(sharpened, plain, cut.rows);
+    const double manyRows = 0.7 * cut.rows;
+    std::vector<ScannedCode> told;
+    AddRows(cut, told);
+    for (const double reach : {2.0, 3.0})
+        if (!IsTold(told, manyRows))
+            AddRows(Sharpen(cut, reach), told);
+    std::vector<ScannedCode> codes = Elect(told, manyRows);
     if (codes.empty())
         codes = outside.Read(cut);
-    return codes.empty() ? outside.Read(sharp) : codes;
+    return codes.empty() ? outside.Read(Sharpen(cut, 2)) : codes;
 }
 
 bool Contains(const Bars &bars, cv::Point2f point)

@@ -11,8 +11,8 @@
 namespace
 {
 
-constexpr int fine = 100;        // columns
-constexpr float faintest = 0.3f; // the logarithm: print has many fainter steps
+constexpr int fine = 100;         // columns
+constexpr float faintest = 0.15f; // the logarithm: print has many fainter steps
 
 // How deep the most credible shadow is, from a quick look at each depth; 0 when there is none.
 float FindDepth(const PageCells &page)
@@ -35,7 +35,9 @@ float FindDepth(const PageCells &page)
 std::optional<CastShadow> FindShadow(const PageCells &page)
 {
     constexpr float leastScore = 60, clearlyOther = 0.05f;
-    constexpr double smallest = 0.03; // of the page: less is a dark thing in a picture
+    // Of the page: less is a dark thing in a picture, and more lies around a bright one.
+    constexpr double smallest = 0.03, largest = 0.9;
+    constexpr int thinnest = 4; // cells: the rims of thinner ones can't be told apart
     float depth = FindDepth(page);
     if (depth == 0)
         return std::nullopt;
@@ -49,8 +51,11 @@ std::optional<CastShadow> FindShadow(const PageCells &page)
     grid.DropParts(region, depth);
     ShowStep("cast shadow", region);
     depth = grid.DepthAlong(region, depth);
-    if (!grid.CreditOf(region, depth).IsSound(leastScore) || depth < faintest ||
-        cv::countNonZero(region) < smallest * static_cast<double>(region.total()))
+    const int cells = cv::countNonZero(region);
+    const double part = cells / static_cast<double>(region.total());
+    const Credit credit = grid.CreditOf(region, depth);
+    if (!credit.IsSound(leastScore) || depth < faintest || part < smallest || part > largest ||
+        2 * cells < thinnest * credit.all)
         return std::nullopt;
     return CastShadow{region, std::exp(-depth)};
 }

@@ -45,7 +45,7 @@ ShadowGrid::ShadowGrid(const PageCells &page, int columns)
     cv::resize(page.tint, tint, m_size, 0, 0, cv::INTER_AREA);
     AddPairs({1, 0}, logarithm, tint);
     AddPairs({0, 1}, logarithm, tint);
-    MarkPrintAlongPage(logarithm);
+    MeasureTurns(logarithm);
     MeasureRoughness(logarithm);
 }
 
@@ -62,13 +62,12 @@ void ShadowGrid::AddPairs(cv::Point way, const cv::Mat &logarithm, const cv::Mat
             const int from = y * m_size.width + x;
             m_pairs.push_back({from, from + way.y * m_size.width + way.x,
                                logarithm.at<float>(behind) - logarithm.at<float>(before),
-                               static_cast<float>(cv::norm(change, cv::NORM_INF)), false});
+                               static_cast<float>(cv::norm(change, cv::NORM_INF))});
         }
 }
 
-void ShadowGrid::MarkPrintAlongPage(const cv::Mat &logarithm)
+void ShadowGrid::MeasureTurns(const cv::Mat &logarithm)
 {
-    constexpr double leastTurn = 0.05; // 3 degrees
     cv::Mat soft, slopeX, slopeY;
     cv::GaussianBlur(logarithm, soft, {3, 3}, 0.8);
     cv::Sobel(soft, slopeX, CV_32F, 1, 0);
@@ -76,7 +75,7 @@ void ShadowGrid::MarkPrintAlongPage(const cv::Mat &logarithm)
     for (Pair &pair : m_pairs) {
         const double angle =
             std::atan2(slopeY.ptr<float>()[pair.from], slopeX.ptr<float>()[pair.from]);
-        pair.alongPage = std::abs(std::remainder(angle, CV_PI / 2)) < leastTurn;
+        pair.turn = static_cast<float>(std::abs(std::remainder(angle, CV_PI / 2)));
     }
 }
 
@@ -103,6 +102,7 @@ float ShadowGrid::CostOfRim(const Pair &pair, float step, float depth)
 {
     constexpr float most = 2.5f, anywhere = 1, otherStep = 0.2f, otherTint = 0.5f;
     constexpr float perTint = 3, alongPage = 0.2f;
+    constexpr float leastTurn = 0.025f; // faint steps are turned by what else changes there
     const float gain =
         std::clamp((std::abs(step) - std::abs(step - depth)) / pair.rough, -most, most);
     if (gain <= 0)
@@ -110,7 +110,8 @@ float ShadowGrid::CostOfRim(const Pair &pair, float step, float depth)
     if (std::abs(step - depth) > ToleranceOf(depth))
         return anywhere + otherStep;
     const float tint = perTint * std::max(0.0f, pair.tint / pair.colourful - 1);
-    return anywhere + std::min(otherTint, tint - gain * (pair.alongPage ? alongPage : 1));
+    return anywhere +
+           std::min(otherTint, tint - gain * (pair.turn * depth < leastTurn ? alongPage : 1));
 }
 
 // A minimal cut between places in the light and places in the shadow.

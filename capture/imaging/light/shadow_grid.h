@@ -37,11 +37,11 @@ private:
         int from, to;
         float step;                     // of the brightness' logarithm
         float tint;                     // the greatest change of a colour, of 255
-        bool alongPage;                 // as most print ends, but few shadows do
+        float turn = 0;                 // from the page's sides: most print ends along them
         float rough = 0, colourful = 0; // how much of both changes all around
     };
     void AddPairs(cv::Point way, const cv::Mat &logarithm, const cv::Mat &tint);
-    void MarkPrintAlongPage(const cv::Mat &logarithm);
+    void MeasureTurns(const cv::Mat &logarithm);
     void MeasureRoughness(const cv::Mat &logarithm);
     static float CostOfRim(const Pair &pair, float step, float depth);
 

@@ -168,7 +168,7 @@ TEST(RedPrint, LeavesItsBlackLettersReadable)
         const cv::Mat page = Times(print, ground) * light, ink = Ink(page);
         EXPECT_GT(Share(ink, letters), 0.95) << light;
         EXPECT_LT(Share(ink, ~Widened(letters)), 0.001) << light;
-        const cv::Mat gray = ToGrayBlueHeavy(WithReadableMarks(Photographed(page)));
+        const cv::Mat gray = ToReadableGray(Photographed(page));
         EXPECT_GT(cv::mean(gray, isTag & ~Widened(letters))[0],
                   cv::mean(gray, letters)[0] + 60 * light)
             << light;

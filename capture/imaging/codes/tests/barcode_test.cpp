@@ -114,6 +114,19 @@ TEST(BarcodeTest, ReadsLinearCodesHoweverTheyAreTurned)
     }
 }
 
+TEST(BarcodeTest, ReadsBlurredBarsInATable)
+{
+    cv::Mat page = Paper();
+    const cv::Rect cell(400, 300, 500, 80);
+    for (int row = -1; row <= 1; row++)
+        cv::rectangle(page, cell + cv::Point(0, row * cell.height), cv::Scalar::all(40), 2);
+    Paste(page, DrawLinearCode("Code128", "INV-177996", 2, 70), cell.tl() + cv::Point(2, 5));
+    cv::GaussianBlur(page, page, {}, 1);
+    std::vector<std::string> codes;
+    CRecognizeBarcode().Recognize(codes, page, false);
+    EXPECT_THAT(codes, ElementsAre("CODE-128", "INV-177996"));
+}
+
 TEST(BarcodeTest, FindsQrCodesWhoseModulesAreHardlyLargerThanPixels)
 {
     cv::Mat page = Paper(), small;
