@@ -341,7 +341,7 @@ TEST(PageScenes, TheNameOnAMatIsNoTitle)
     EXPECT_TRUE(FindPage(picture, page));
 }
 
-TEST(PageScenes, NoPartOfADarkCoverIsSavedForIt)
+TEST(PageScenes, NoPartOfAPageThatFillsTheFrameIsSavedForIt)
 {
     Dice dice(2);
     const cv::Scalar gold(70, 140, 170);
@@ -351,7 +351,11 @@ TEST(PageScenes, NoPartOfADarkCoverIsSavedForIt)
     cv::Mat withPicture = bare.clone(), withStripe = bare.clone();
     PhotoBox().Take({1360, 900}, dice).copyTo(withPicture({290, 1280, 1360, 900}));
     withStripe.rowRange(1750, 1870) = cv::Scalar(45, 195, 235);
-    for (const auto &[cover, what] : {std::pair(withPicture, "picture"), {withStripe, "stripe"}})
+    cv::Mat captioned(2592, 1944, CV_8UC3, cv::Scalar::all(200));
+    captioned({60, 80, 1784, 2392}) = cv::Scalar(150, 90, 40);
+    Write(captioned, "Mountains in the evening light", {80, 2570}, 2, cv::Scalar::all(50));
+    for (const auto &[cover, what] :
+         {std::pair(withPicture, "picture"), {withStripe, "stripe"}, {captioned, "caption"}})
         for (const int turn : {90, 270}) {
             cv::RotatedRect page;
             if (FindPage(RotateImage(cover, turn), page)) {
