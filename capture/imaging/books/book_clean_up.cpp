@@ -1,6 +1,7 @@
 // Cleans a flattened spread: in black and white, or with an even, white background.
 
 #include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_light.h"
 #include "capture/imaging/books/dewarp_image.h"
@@ -141,8 +142,8 @@ double BrightLight(const cv::Mat &page)
     constexpr double share = 0.97; // of the page isn't brighter
     cv::Mat small;
     cv::resize(BrightestChannel(page), small, {96, 136}, 0, 0, cv::INTER_AREA);
-    cv::sort(small.reshape(1, 1), small, cv::SORT_EVERY_ROW | cv::SORT_ASCENDING);
-    return std::max<double>(small.at<uchar>(static_cast<int>(share * small.cols)), 1);
+    const std::vector<uchar> lights(small.begin<uchar>(), small.end<uchar>());
+    return std::max<double>(Quantile(lights, share), 1);
 }
 
 // A page that can't be cleaned beside one that was: it gets the same exposure, as far as its own

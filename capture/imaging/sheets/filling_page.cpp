@@ -50,6 +50,7 @@ bool ArePrinted(const cv::Mat &picture, const std::vector<Sheet> &sheets, const 
     std::vector<PageMap::Corners> outlines;
     for (const Sheet &sheet : sheets)
         outlines.push_back(sheet.corners);
-    // How likely, on average, the page goes on around them.
+    // How likely, on average, the page goes on around them. Some doubt is enough: what is cut off a
+    // page is lost, desk that comes along isn't.
     return map.Around(outlines) > (isLikeSheet ? 0.25 : 0.08);
 }
