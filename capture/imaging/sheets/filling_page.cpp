@@ -1,6 +1,7 @@
 #include "capture/imaging/sheets/filling_page.h"
 
 #include "capture/imaging/basics/side_steps.h"
+#include "capture/imaging/sheets/written_strip.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -37,20 +38,32 @@ struct SidesInView
     int all = 0, clear = 0;
 };
 
+// As a picture has its caption.
+bool HasWritingBeside(const CloseView &view, const Sheet &sheet)
+{
+    constexpr float near = 25; // pixels
+    for (size_t side = 0; side < 4; side++)
+        if (HasWriting(view, StripBeyond(sheet.corners, side, near)))
+            return true;
+    return false;
+}
+
 } // namespace
 
-bool ArePrinted(const cv::Mat &picture, const std::vector<Sheet> &sheets, const PageMap &map)
+bool ArePrinted(const cv::Mat &picture, const CloseView &view, const std::vector<Sheet> &sheets,
+                const PageMap &map)
 {
     // Most sheets show three or four of their sides. One that nearly fills the photograph may show
     // a corner, and the map hardly sees the desk beyond that; but then both sides are clear.
     const SidesInView sides(picture, sheets.front());
     if (sides.all <= 2 && sides.clear == 0)
         return true;
-    const bool isLikeSheet = sides.all > 2 || sides.clear == 2;
+    const bool isLikeSheet =
+        (sides.all > 2 || sides.clear == 2) && !HasWritingBeside(view, sheets.front());
     std::vector<PageMap::Corners> outlines;
     for (const Sheet &sheet : sheets)
         outlines.push_back(sheet.corners);
     // How likely, on average, the page goes on around them. Some doubt is enough: what is cut off a
     // page is lost, desk that comes along isn't.
-    return map.Around(outlines) > (isLikeSheet ? 0.25 : 0.08);
+    return map.Around(outlines) > (isLikeSheet ? 0.25 : 0.09);
 }

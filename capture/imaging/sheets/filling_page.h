@@ -9,5 +9,6 @@
 
 // Whether the sheets that were found, the one that is meant first, are only something printed on a
 // page that fills the photograph. The picture (blue, green and red) should be small and free of
-// writing.
-bool ArePrinted(const cv::Mat &picture, const std::vector<Sheet> &sheets, const PageMap &map);
+// writing; the view shows the same in detail.
+bool ArePrinted(const cv::Mat &picture, const CloseView &view, const std::vector<Sheet> &sheets,
+                const PageMap &map);

@@ -171,7 +171,7 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, con
     sheets = WithOthers(sheets, grids, finder);
     const auto isDesk = [&](const Sheet &other) { return IsPartOfDesk(clean, map, other); };
     sheets.erase(std::remove_if(sheets.begin() + 1, sheets.end(), isDesk), sheets.end());
-    if (ArePrinted(clean, sheets, map))
+    if (ArePrinted(clean, view, sheets, map))
         return {};
     sheets.front().overhangs = FindOverhangs(clean, sheets.front(), map);
     return sheets;
