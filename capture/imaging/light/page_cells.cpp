@@ -124,9 +124,17 @@ cv::Mat WithoutRules(const cv::Mat &isWritten)
 
 } // namespace
 
-PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns)
+cv::Mat CloseWriting(const cv::Mat &unclosed)
 {
     constexpr int thickWriting = 5; // cells
+    cv::Mat closed;
+    cv::morphologyEx(unclosed, closed, cv::MORPH_CLOSE,
+                     cv::Mat::ones(thickWriting, thickWriting, CV_8U));
+    return closed;
+}
+
+PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns)
+{
     const int rows = std::max(1, cvRound(static_cast<double>(value.rows) * columns / value.cols));
     PageCells page;
     page.isWritten.create(rows, columns, CV_8U);
@@ -142,8 +150,8 @@ PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns
         }
     page.isLettered = WithoutRules(page.isWritten);
     page.tint = FullyLit(colours, BrightestChannel(colours));
-    cv::morphologyEx(brightness, page.brightness, cv::MORPH_CLOSE,
-                     cv::Mat::ones(thickWriting, thickWriting, CV_8U));
+    page.unclosed = brightness;
+    page.brightness = CloseWriting(brightness);
     page.isPaperColour =
         FindPaperColour(page.tint, page.brightness, CommonTint(page.tint, brightness));
     ShowStep("brightness between the writing", page.brightness);

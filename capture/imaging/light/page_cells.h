@@ -6,11 +6,15 @@
 struct PageCells
 {
     cv::Mat brightness;
-    cv::Mat tint; // the colour as if fully lit, CV_8UC3
+    cv::Mat unclosed; // the same with thick letters, and with thin shadows
+    cv::Mat tint;     // the colour as if fully lit, CV_8UC3
     cv::Mat isPaperColour;
     cv::Mat isWritten;
     cv::Mat isLettered; // written, but not ruled
 };
+
+// Closes the gaps that letters leave.
+cv::Mat CloseWriting(const cv::Mat &unclosed);
 
 // The value is the picture's brightest channel.
 PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns);

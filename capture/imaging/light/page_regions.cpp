@@ -22,16 +22,19 @@ bool IsClose(uchar a, uchar b)
 }
 
 // The neighbour on that way. Where that is even print outside the mask, as the rows of a table are:
-// the first cell behind it.
-cv::Point NextCell(const PageCells &page, const cv::Mat &mask, cv::Point from, cv::Point step)
+// the first cell behind it, and not one in it that looks like paper.
+cv::Point NextCell(const PageCells &page, const cv::Mat &mask, const cv::Mat &steps, cv::Point from,
+                   cv::Point way)
 {
     constexpr int widestRow = 10;
     const cv::Rect inside({}, mask.size());
-    const cv::Point neighbour = from + step;
-    cv::Point cell = neighbour;
-    for (int i = 0; i < widestRow && inside.contains(cell); i++, cell += step) {
+    const cv::Point neighbour = from + way;
+    int crossed = 0; // of the row's edges
+    for (cv::Point cell = neighbour; cell != neighbour + widestRow * way && inside.contains(cell);
+         cell += way) {
+        crossed += steps.at<uchar>(cell) && !steps.at<uchar>(cell - way);
         if (mask.at<uchar>(cell))
-            return cell;
+            return crossed == 1 ? neighbour : cell;
         if (!IsClose(page.brightness.at<uchar>(cell), page.brightness.at<uchar>(neighbour)))
             break;
     }
@@ -102,15 +105,16 @@ cv::Mat FindSharpSteps(const PageCells &page)
     return steps;
 }
 
-Region GrowRegion(const PageCells &page, const cv::Mat &mask, cv::Point start, cv::Mat &isLeft)
+Region GrowRegion(const PageCells &page, const cv::Mat &mask, const cv::Mat &steps, cv::Point start,
+                  cv::Mat &isLeft)
 {
     const cv::Rect inside({}, mask.size());
     Region region{start};
     isLeft.at<uchar>(start) = 0;
     for (size_t next = 0; next < region.size(); next++) {
         const cv::Point from = region[next];
-        for (const cv::Point &step : fourWays) {
-            const cv::Point to = NextCell(page, mask, from, step);
+        for (const cv::Point &way : fourWays) {
+            const cv::Point to = NextCell(page, mask, steps, from, way);
             if (!inside.contains(to) || !isLeft.at<uchar>(to) ||
                 !IsClose(page.brightness.at<uchar>(to), page.brightness.at<uchar>(from)))
                 continue;
@@ -183,12 +187,13 @@ double ShareOnUprightLines(Region cells)
 std::vector<Region> FindRegions(const PageCells &page, const cv::Mat &mask, size_t fewestCells)
 {
     std::vector<Region> regions;
-    cv::Mat isLeft = mask & ~FindSharpSteps(page);
+    const cv::Mat steps = FindSharpSteps(page);
+    cv::Mat isLeft = mask & ~steps;
     for (int y = 0; y < mask.rows; y++)
         for (int x = 0; x < mask.cols; x++) {
             if (!isLeft.at<uchar>(y, x))
                 continue;
-            Region region = GrowRegion(page, mask, {x, y}, isLeft);
+            Region region = GrowRegion(page, mask, steps, {x, y}, isLeft);
             if (region.size() >= fewestCells)
                 regions.push_back(std::move(region));
         }

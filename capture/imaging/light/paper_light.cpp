@@ -6,6 +6,7 @@
 #include "capture/imaging/light/light_under_print.h"
 #include "capture/imaging/light/lit_sheet.h"
 #include "capture/imaging/light/shadow_rims.h"
+#include "capture/imaging/light/thin_shadows.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -170,6 +171,20 @@ cv::Mat FindPrint(const cv::Mat &sheet)
     return print;
 }
 
+// Those hide between letters until the rest of the page is known.
+cv::Mat TakeThinShadowsOff(const cv::Mat &value, PageCells &page, cv::Mat &sheet)
+{
+    const cv::Mat shadows = FindThinShadows(page, sheet);
+    if (!shadows.empty()) {
+        cv::Mat lit;
+        cv::divide(page.unclosed, shadows, lit, 1, CV_8U);
+        page.unclosed = lit;
+        page.brightness = CloseWriting(lit);
+        sheet = FindLitSheet(value, page, MapGround(page));
+    }
+    return shadows;
+}
+
 // Where much is printed, the paper doesn't tell what light lies on that.
 std::vector<CastShadow> TakeShadowsOffPrint(const cv::Mat &value, PageCells &page, cv::Mat &sheet)
 {
@@ -214,8 +229,17 @@ PaperLight LightOnPicture(const cv::Mat &value, const PageCells &page,
     return light;
 }
 
+void CastThinShadows(const cv::Mat &shadows, cv::Mat &light)
+{
+    if (shadows.empty())
+        return;
+    cv::Mat left;
+    cv::resize(shadows, left, light.size());
+    cv::multiply(light, left, light, 1, CV_8U);
+}
+
 // Pixel by pixel, from what lies on the cells without shadows.
-cv::Mat LightOnSheet(const cv::Mat &value, PrintLight cells,
+cv::Mat LightOnSheet(const cv::Mat &value, PrintLight cells, const cv::Mat &thin,
                      const std::vector<StraightShadow> &straight,
                      const std::vector<CastShadow> &others)
 {
@@ -227,6 +251,8 @@ cv::Mat LightOnSheet(const cv::Mat &value, PrintLight cells,
         CastShadowOn(shadow, cells.light);
         CastShadowOn(value, shadow, light);
     }
+    CastThinShadows(thin, cells.light);
+    CastThinShadows(thin, light);
     FollowShadowRims(value, cells.light, cells.ground, light);
     return light;
 }
@@ -253,8 +279,11 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
         light.lit = BrightnessInLight(page, sheet);
     }
     std::vector<CastShadow> others;
-    if (pageType != ePageCard)
+    cv::Mat thin;
+    if (pageType != ePageCard) {
+        thin = TakeThinShadowsOff(value, page, sheet);
         others = TakeShadowsOffPrint(value, page, sheet);
+    }
     light.colour = light.isPaper ? PaperColour(light.colour, sheet) : cv::Vec3b::all(255);
     light.hasWhitePrint = HasWhitePrint(page, light.colour);
     light.tints = TintsOfLight(measured, sheet);
@@ -263,7 +292,7 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
         cv::resize(FitLight(page, sheet), light.brightness, value.size());
         CastShadows(shadows, value, page.brightness.size(), light.brightness);
     } else {
-        light.brightness = LightOnSheet(value, SpreadLight(page, sheet), shadows, others);
+        light.brightness = LightOnSheet(value, SpreadLight(page, sheet), thin, shadows, others);
     }
     return light;
 }

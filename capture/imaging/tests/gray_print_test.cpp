@@ -154,6 +154,29 @@ TEST(GrayPrint, IsNotSeenInAShadowThatEndsAlongARowOfWriting)
     EXPECT_GT(cv::mean(cleaned(cv::Rect(20, rim + 50, 60, letter.rows - rim - 70)))[0], 240);
 }
 
+// A table that lies askew looks like many thin shadows.
+TEST(GrayPrint, StaysBelowTheShadowOfALampsArmAndInATurnedTable)
+{
+    const cv::Size size(1700, 2400);
+    cv::Mat form = White(size), light = White(size), table = White(size);
+    for (int y = 200; y < 2200; y += 500) {
+        form(cv::Rect(100, y, 1500, 400)).setTo(cv::Scalar::all(205));
+        for (int box = y + 90; box < y + 350; box += 130)
+            form(cv::Rect(130, box, 1400, 80)).setTo(cv::Scalar::all(255));
+    }
+    cv::line(light, {-50, 300}, {1200, 1900}, cv::Scalar::all(160), 45, cv::LINE_AA);
+    cv::GaussianBlur(light, light, {}, 3);
+    cv::Mat difference;
+    cv::absdiff(Cleaned(Times(form, light)), Cleaned(form), difference);
+    EXPECT_LT(Share(difference > 25, Green(light) < 170), 0.05);
+
+    for (int y = 300; y < 2000; y += 120)
+        table(cv::Rect(150, y, 1400, 60)).setTo(cv::Scalar::all(205));
+    cv::warpAffine(table, table, cv::getRotationMatrix2D({850, 1200}, 6, 1), size, cv::INTER_LINEAR,
+                   cv::BORDER_REPLICATE);
+    EXPECT_LT(Share(Cleaned(table) > 235, Green(table) < 210), 0.02);
+}
+
 TEST(RedPrint, LeavesItsBlackLettersReadable)
 {
     const cv::Size size(1200, 1600);
