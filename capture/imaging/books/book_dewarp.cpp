@@ -54,7 +54,8 @@ double LeastAgreement(const FoundBook &book)
 bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
 {
     if (!book.IsSupported() || !IsWholeBook(photograph, book.shape, LeastAgreement(book)) ||
-        CutsWriting(photograph, book.shape) || CutsOffMargin(photograph, book.shape))
+        CutsWriting(photograph, book.shape) ||
+        (!book.isMappedAllAround && CutsOffMargin(photograph, book.shape)))
         return false;
     return IsWide(book.shape) || (!book.hasSpine && IsSingleSheet(photograph, book.shape));
 }

@@ -167,10 +167,11 @@ void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped,
     }
 }
 
-// The shrunk photograph, and where hands were painted over.
+// The shrunk photograph, where hands were painted over, and where the page map knows of the book.
 struct View
 {
     cv::Mat small, hands;
+    PageMap map;
 };
 
 // An outline that follows the wrong edges is bent more than any book.
@@ -207,6 +208,20 @@ bool HasOneFaintSide(const std::vector<SideEdge> &edges)
     return faint == 1;
 }
 
+// Whether the page map ends along nearly all of the outline.
+bool IsMapped(const BookFit &fit, const View &view)
+{
+    constexpr double near = 0.015, leastShare = 0.95; // a side of one page has more than the rest
+    const cv::Mat region = view.map.Likeliness(view.small.size()) > 0.5;
+    const std::vector<RimPlace> outline = fit.Outline();
+    const auto endsNear = [&](const RimPlace &place) {
+        int outwards = 0;
+        return FindRim(region, place, cvRound(near * region.cols), outwards);
+    };
+    return static_cast<double>(std::count_if(outline.begin(), outline.end(), endsNear)) >=
+           leastShare * static_cast<double>(outline.size());
+}
+
 FoundBook Judge(const BookFit &fit, const View &view)
 {
     FoundBook book;
@@ -225,6 +240,7 @@ FoundBook Judge(const BookFit &fit, const View &view)
     book.isSeenAllAround = seen == edges.size();
     book.isSeenButForOneSide =
         (hidden == 1 && clear + hidden == edges.size()) || HasOneFaintSide(edges);
+    book.isMappedAllAround = IsMapped(fit, view);
     return book;
 }
 
@@ -245,7 +261,7 @@ FoundBook FindOutline(const View &view)
     constexpr double clear = 1.7;  // nothing better is to be expected
     const cv::Size coarse(48, 36); // a finer map leaves out bands that are printed up to the edge
     cv::Mat mapped;
-    cv::resize(PageMap(small).Likeliness(coarse), mapped, small.size());
+    cv::resize(view.map.Likeliness(coarse), mapped, small.size());
     FoundBook best;
     double mostSpeaks = -1;
     for (const auto &[doubt, stiffness] : {std::pair(0.0, 1.0), std::pair(1.5, flat)}) {
@@ -310,15 +326,17 @@ FoundBook FindBook(const cv::Mat &photograph, Hands hands)
 {
     constexpr double scale = 0.2;
     constexpr int fewestPixels = 60, rounds = 3;
-    View view{Shrink(photograph, scale), {}};
+    const cv::Mat small = Shrink(photograph, scale);
     FoundBook book;
-    if (std::min(view.small.cols, view.small.rows) < fewestPixels)
+    if (std::min(small.cols, small.rows) < fewestPixels)
         return book;
+    View view{small, {}, PageMap(small)};
     if (hands == Hands::PaintedOver) {
-        view.hands = FindHands(view.small, PageMap(view.small).Likeliness(view.small.size()));
+        view.hands = FindHands(small, view.map.Likeliness(small.size()));
         if (cv::countNonZero(view.hands) == 0)
             return book;
-        view.small = PaintedOver(view.small, view.hands);
+        view.small = PaintedOver(small, view.hands);
+        view.map = PageMap(view.small);
     }
     book = FindOutline(view);
     for (int round = 0; round < rounds && book.IsSupported(); round++)

@@ -16,10 +16,11 @@ struct FoundBook
     // Of one page the upper or the lower side is hidden by a hand, or is all but lost: dark on a
     // dark desk, white on a white one. The other sides tell where it runs.
     bool isSeenButForOneSide = false;
+    bool isMappedAllAround = false; // the page map ends there too: that outweighs faint edges
 
     bool IsSupported() const
     {
-        return clearness >= 0.5 && (isSeenAllAround || isSeenButForOneSide);
+        return clearness >= 0.5 && (isSeenAllAround || isSeenButForOneSide || isMappedAllAround);
     }
 };
 
