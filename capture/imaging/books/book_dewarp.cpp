@@ -67,11 +67,11 @@ bool HasStraightRows(const cv::Mat &photograph, const BookShape &shape)
     return AreStraight(MeasureRows(ToGray(flat), grid));
 }
 
-// A hand that holds the book down may hide too much of its outline.
+// A hand that holds the book down may hide too much of its outline, or the desk be too white.
 bool FindWholeBook(const cv::Mat &photograph, FoundBook &book)
 {
-    for (const Hands hands : {Hands::Seen, Hands::PaintedOver}) {
-        book = FindBook(photograph, hands);
+    for (const Search search : {Search::ByEdges, Search::WithoutHands, Search::ByMap}) {
+        book = FindBook(photograph, search);
         if (IsComplete(photograph, book) && HasStraightRows(photograph, book.shape))
             return true;
     }

@@ -92,7 +92,9 @@ cv::Mat FindRegion(const cv::Mat &likeliness, const cv::Mat &mapped)
     const auto round = [](int size) {
         return cv::getStructuringElement(cv::MORPH_ELLIPSE, {size, size});
     };
-    cv::Mat region = (likeliness > 0.5) | Amid(mapped);
+    cv::Mat region = likeliness > 0.5;
+    if (!mapped.empty())
+        region |= Amid(mapped);
     cv::morphologyEx(region, region, cv::MORPH_CLOSE, round(9));
     const std::vector<cv::Point> contour = LargestContour(region);
     region.setTo(0);
@@ -208,15 +210,17 @@ bool HasOneFaintSide(const std::vector<SideEdge> &edges)
     return faint == 1;
 }
 
-// Whether the page map ends along nearly all of the outline.
+// Whether the page map ends along nearly all of the outline, and not because the photograph does.
 bool IsMapped(const BookFit &fit, const View &view)
 {
     constexpr double near = 0.015, leastShare = 0.95; // a side of one page has more than the rest
     const cv::Mat region = view.map.Likeliness(view.small.size()) > 0.5;
     const std::vector<RimPlace> outline = fit.Outline();
+    const cv::Rect frame({}, region.size());
     const auto endsNear = [&](const RimPlace &place) {
         int outwards = 0;
-        return FindRim(region, place, cvRound(near * region.cols), outwards);
+        return FindRim(region, place, cvRound(near * region.cols), outwards) &&
+               frame.contains(place.at + place.outwards * std::max(outwards, 0));
     };
     return static_cast<double>(std::count_if(outline.begin(), outline.end(), endsNear)) >=
            leastShare * static_cast<double>(outline.size());
@@ -283,6 +287,22 @@ FoundBook FindOutline(const View &view)
     return best;
 }
 
+// Only edges near the end of the page map count. Without such a map there's no support.
+FoundBook FindOnMap(const View &view)
+{
+    const cv::Mat region = FindRegion(view.map.Likeliness(view.small.size()), {});
+    if (region.empty())
+        return {};
+    BookFit fit(FitToRegion(region, 1), view.small.size());
+    const SurfaceSteps steps(view.small, 2);
+    for (const int reach : {5, 3, 3}) {
+        PullToEdges(fit, steps, reach);
+        fit.Step();
+    }
+    const FoundBook book = Judge(fit, view);
+    return book.isMappedAllAround ? book : FoundBook();
+}
+
 // The pages of a book rise out of its spine, even where photographs hide its shadow.
 bool RisesFromSpine(const BookShape &shape)
 {
@@ -322,7 +342,7 @@ void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
 
 } // namespace
 
-FoundBook FindBook(const cv::Mat &photograph, Hands hands)
+FoundBook FindBook(const cv::Mat &photograph, Search search)
 {
     constexpr double scale = 0.2;
     constexpr int fewestPixels = 60, rounds = 3;
@@ -331,14 +351,14 @@ FoundBook FindBook(const cv::Mat &photograph, Hands hands)
     if (std::min(small.cols, small.rows) < fewestPixels)
         return book;
     View view{small, {}, PageMap(small)};
-    if (hands == Hands::PaintedOver) {
+    if (search == Search::WithoutHands) {
         view.hands = FindHands(small, view.map.Likeliness(small.size()));
         if (cv::countNonZero(view.hands) == 0)
             return book;
         view.small = PaintedOver(small, view.hands);
         view.map = PageMap(view.small);
     }
-    book = FindOutline(view);
+    book = search == Search::ByMap ? FindOnMap(view) : FindOutline(view);
     for (int round = 0; round < rounds && book.IsSupported(); round++)
         FitToPrint(photograph, view, book);
     return book;

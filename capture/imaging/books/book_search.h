@@ -24,14 +24,15 @@ struct FoundBook
     }
 };
 
-enum class Hands
+enum class Search
 {
-    Seen,
-    PaintedOver // the outline is guessed behind them
+    ByEdges,
+    WithoutHands, // these are painted over, and the outline is guessed behind them
+    ByMap         // on a white desk the edge of a white margin may be too faint to be found
 };
 
 // Finds the open book, or the single sheet, in a photograph (blue, green and red), and how its
 // pages bend. When there is none, or no hand to be painted over, what is found has no support.
-FoundBook FindBook(const cv::Mat &photograph, Hands hands);
+FoundBook FindBook(const cv::Mat &photograph, Search search);
 
 } // namespace pagecam
