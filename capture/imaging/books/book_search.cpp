@@ -92,9 +92,7 @@ cv::Mat FindRegion(const cv::Mat &likeliness, const cv::Mat &mapped)
     const auto round = [](int size) {
         return cv::getStructuringElement(cv::MORPH_ELLIPSE, {size, size});
     };
-    cv::Mat region = likeliness > 0.5;
-    if (!mapped.empty())
-        region |= Amid(mapped);
+    cv::Mat region = (likeliness > 0.5) | Amid(mapped);
     cv::morphologyEx(region, region, cv::MORPH_CLOSE, round(9));
     const std::vector<cv::Point> contour = LargestContour(region);
     region.setTo(0);
@@ -290,7 +288,8 @@ FoundBook FindOutline(const View &view)
 // Only edges near the end of the page map count. Without such a map there's no support.
 FoundBook FindOnMap(const View &view)
 {
-    const cv::Mat region = FindRegion(view.map.Likeliness(view.small.size()), {});
+    const cv::Mat likeliness = view.map.Likeliness(view.small.size());
+    const cv::Mat region = FindRegion(likeliness, likeliness);
     if (region.empty())
         return {};
     BookFit fit(FitToRegion(region, 1), view.small.size());
