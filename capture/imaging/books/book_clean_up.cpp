@@ -284,6 +284,30 @@ void WhitenButStrokes(cv::Mat &evened, const cv::Mat &noise)
     onWhite.copyTo(evened, noise & strokes);
 }
 
+// A page of pictures may show too little paper to tell its light everywhere. Its margins become
+// white all the same, as those of the other page do.
+cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
+{
+    cv::Scalar gain;
+    for (int channel = 0; channel < page.channels(); channel++)
+        gain[channel] = 255 / std::max(margins.colour[channel], 1.0);
+    cv::Mat white;
+    cv::multiply(page, gain, white);
+    return white;
+}
+
+// Whether both pages have margins of the same paper, though something may lie over those of one.
+bool AreAlike(const Margins &one, const Margins &other)
+{
+    constexpr double mostDarker = 0.8, sameTint = 0.04;
+    std::vector<double> shares;
+    for (int channel = 0; channel < 3; channel++)
+        shares.push_back(one.colour[channel] / std::max(other.colour[channel], 1.0));
+    const auto [least, most] = std::minmax_element(shares.begin(), shares.end());
+    return (one.arePaper || other.arePaper) && *least >= mostDarker && *most <= 1 / mostDarker &&
+           *most - *least <= sameTint;
+}
+
 // What the clean-up works on: the page between printed bands.
 struct CleanPart
 {
@@ -311,8 +335,11 @@ std::vector<CleanPart> FindCleanParts(const std::vector<cv::Mat> &pages)
 void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &part,
                      const Margins &other, double paper)
 {
+    constexpr double white = 240;
+    const bool areAlike = AreAlike(part.margins, other);
     if (!part.margins.arePaper) {
-        ExposedLike(original, other).copyTo(cleaned);
+        (areAlike ? WithWhiteMargins(original, part.margins) : ExposedLike(original, other))
+            .copyTo(cleaned);
         return;
     }
     const cv::Mat page = original(part.part), exposed = ExposedLike(original, part.margins);
@@ -320,6 +347,8 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
     if (IsBleached(rest, before, after, paper) && !HasPictureOnPaper(before))
         ExposedLike(page, other).copyTo(rest);
+    else if (areAlike && LookAtMargins(rest).light < white)
+        WithWhiteMargins(page, part.margins).copyTo(rest);
     else
         RestoreBleachedPictures(page, rest, before, after);
     if (part.part.size() != original.size())

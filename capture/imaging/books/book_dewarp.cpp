@@ -54,7 +54,8 @@ double LeastAgreement(const FoundBook &book)
 bool IsComplete(const cv::Mat &photograph, const FoundBook &book)
 {
     if (!book.IsSupported() || !IsWholeBook(photograph, book.shape, LeastAgreement(book)) ||
-        CutsWriting(photograph, book.shape) || CutsOffMargin(photograph, book.shape))
+        CutsWriting(photograph, book.shape) ||
+        (!book.isMappedAllAround && CutsOffMargin(photograph, book.shape)))
         return false;
     return IsWide(book.shape) || (!book.hasSpine && IsSingleSheet(photograph, book.shape));
 }
@@ -66,11 +67,11 @@ bool HasStraightRows(const cv::Mat &photograph, const BookShape &shape)
     return AreStraight(MeasureRows(ToGray(flat), grid));
 }
 
-// A hand that holds the book down may hide too much of its outline.
+// A hand that holds the book down may hide too much of its outline, or the desk be too white.
 bool FindWholeBook(const cv::Mat &photograph, FoundBook &book)
 {
-    for (const Hands hands : {Hands::Seen, Hands::PaintedOver}) {
-        book = FindBook(photograph, hands);
+    for (const Search search : {Search::ByEdges, Search::WithoutHands, Search::ByMap}) {
+        book = FindBook(photograph, search);
         if (IsComplete(photograph, book) && HasStraightRows(photograph, book.shape))
             return true;
     }

@@ -167,10 +167,11 @@ void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped,
     }
 }
 
-// The shrunk photograph, and where hands were painted over.
+// The shrunk photograph, where hands were painted over, and where the page map knows of the book.
 struct View
 {
     cv::Mat small, hands;
+    PageMap map;
 };
 
 // An outline that follows the wrong edges is bent more than any book.
@@ -207,6 +208,22 @@ bool HasOneFaintSide(const std::vector<SideEdge> &edges)
     return faint == 1;
 }
 
+// Whether the page map ends along nearly all of the outline, and not because the photograph does.
+bool IsMapped(const BookFit &fit, const View &view)
+{
+    constexpr double near = 0.015, leastShare = 0.95; // a side of one page has more than the rest
+    const cv::Mat region = view.map.Likeliness(view.small.size()) > 0.5;
+    const std::vector<RimPlace> outline = fit.Outline();
+    const cv::Rect frame({}, region.size());
+    const auto endsNear = [&](const RimPlace &place) {
+        int outwards = 0;
+        return FindRim(region, place, cvRound(near * region.cols), outwards) &&
+               frame.contains(place.at + place.outwards * std::max(outwards, 0));
+    };
+    return static_cast<double>(std::count_if(outline.begin(), outline.end(), endsNear)) >=
+           leastShare * static_cast<double>(outline.size());
+}
+
 FoundBook Judge(const BookFit &fit, const View &view)
 {
     FoundBook book;
@@ -225,6 +242,7 @@ FoundBook Judge(const BookFit &fit, const View &view)
     book.isSeenAllAround = seen == edges.size();
     book.isSeenButForOneSide =
         (hidden == 1 && clear + hidden == edges.size()) || HasOneFaintSide(edges);
+    book.isMappedAllAround = IsMapped(fit, view);
     return book;
 }
 
@@ -245,7 +263,7 @@ FoundBook FindOutline(const View &view)
     constexpr double clear = 1.7;  // nothing better is to be expected
     const cv::Size coarse(48, 36); // a finer map leaves out bands that are printed up to the edge
     cv::Mat mapped;
-    cv::resize(PageMap(small).Likeliness(coarse), mapped, small.size());
+    cv::resize(view.map.Likeliness(coarse), mapped, small.size());
     FoundBook best;
     double mostSpeaks = -1;
     for (const auto &[doubt, stiffness] : {std::pair(0.0, 1.0), std::pair(1.5, flat)}) {
@@ -265,6 +283,23 @@ FoundBook FindOutline(const View &view)
             break;
     }
     return best;
+}
+
+// Only edges near the end of the page map count. Without such a map there's no support.
+FoundBook FindOnMap(const View &view)
+{
+    const cv::Mat likeliness = view.map.Likeliness(view.small.size());
+    const cv::Mat region = FindRegion(likeliness, likeliness);
+    if (region.empty())
+        return {};
+    BookFit fit(FitToRegion(region, 1), view.small.size());
+    const SurfaceSteps steps(view.small, 2);
+    for (const int reach : {5, 3, 3}) {
+        PullToEdges(fit, steps, reach);
+        fit.Step();
+    }
+    const FoundBook book = Judge(fit, view);
+    return book.isMappedAllAround ? book : FoundBook();
 }
 
 // The pages of a book rise out of its spine, even where photographs hide its shadow.
@@ -306,21 +341,23 @@ void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
 
 } // namespace
 
-FoundBook FindBook(const cv::Mat &photograph, Hands hands)
+FoundBook FindBook(const cv::Mat &photograph, Search search)
 {
     constexpr double scale = 0.2;
     constexpr int fewestPixels = 60, rounds = 3;
-    View view{Shrink(photograph, scale), {}};
+    const cv::Mat small = Shrink(photograph, scale);
     FoundBook book;
-    if (std::min(view.small.cols, view.small.rows) < fewestPixels)
+    if (std::min(small.cols, small.rows) < fewestPixels)
         return book;
-    if (hands == Hands::PaintedOver) {
-        view.hands = FindHands(view.small, PageMap(view.small).Likeliness(view.small.size()));
+    View view{small, {}, PageMap(small)};
+    if (search == Search::WithoutHands) {
+        view.hands = FindHands(small, view.map.Likeliness(small.size()));
         if (cv::countNonZero(view.hands) == 0)
             return book;
-        view.small = PaintedOver(view.small, view.hands);
+        view.small = PaintedOver(small, view.hands);
+        view.map = PageMap(view.small);
     }
-    book = FindOutline(view);
+    book = search == Search::ByMap ? FindOnMap(view) : FindOutline(view);
     for (int round = 0; round < rounds && book.IsSupported(); round++)
         FitToPrint(photograph, view, book);
     return book;

@@ -16,21 +16,23 @@ struct FoundBook
     // Of one page the upper or the lower side is hidden by a hand, or is all but lost: dark on a
     // dark desk, white on a white one. The other sides tell where it runs.
     bool isSeenButForOneSide = false;
+    bool isMappedAllAround = false; // the page map ends there too: that outweighs faint edges
 
     bool IsSupported() const
     {
-        return clearness >= 0.5 && (isSeenAllAround || isSeenButForOneSide);
+        return clearness >= 0.5 && (isSeenAllAround || isSeenButForOneSide || isMappedAllAround);
     }
 };
 
-enum class Hands
+enum class Search
 {
-    Seen,
-    PaintedOver // the outline is guessed behind them
+    ByEdges,
+    WithoutHands, // these are painted over, and the outline is guessed behind them
+    ByMap         // on a white desk the edge of a white margin may be too faint to be found
 };
 
 // Finds the open book, or the single sheet, in a photograph (blue, green and red), and how its
 // pages bend. When there is none, or no hand to be painted over, what is found has no support.
-FoundBook FindBook(const cv::Mat &photograph, Hands hands);
+FoundBook FindBook(const cv::Mat &photograph, Search search);
 
 } // namespace pagecam

@@ -24,10 +24,13 @@ Margins LookAtMargins(const cv::Mat &page)
     const cv::Mat light = BrightestChannel(small), dark = DarkestChannel(small);
 
     std::vector<int> lights;
+    std::vector<std::vector<int>> channels(static_cast<size_t>(small.channels()));
     int paper = 0;
     const auto look = [&](cv::Point at, cv::Point way) {
         const int here = light.at<uchar>(at), next = light.at<uchar>(at + way);
         lights.push_back(here);
+        for (size_t i = 0; i < channels.size(); i++)
+            channels[i].push_back(small.ptr(at.y, at.x)[i]);
         paper += here >= darkest && here - dark.at<uchar>(at) <= mostColour * here &&
                  std::abs(next - here) <= sameLight * here;
     };
@@ -37,8 +40,11 @@ Margins LookAtMargins(const cv::Mat &page)
     for (int y = inset; y < size.height - inset; y++)
         for (const int x : {inset, size.width - 1 - inset})
             look({x, y}, {0, 1});
+    cv::Scalar colour;
+    for (size_t i = 0; i < channels.size(); i++)
+        colour[static_cast<int>(i)] = Median(channels[i]);
     return {paper >= leastShare * static_cast<double>(lights.size()),
-            static_cast<double>(Median(lights))};
+            static_cast<double>(Median(lights)), colour};
 }
 
 } // namespace pagecam

@@ -11,6 +11,7 @@ struct Margins
 {
     bool arePaper = false;
     double light = 0; // of their brightest channel, usually
+    cv::Scalar colour;
 };
 
 Margins LookAtMargins(const cv::Mat &page);

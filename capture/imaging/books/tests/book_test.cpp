@@ -373,6 +373,16 @@ TEST(BookTest, APictureInAShadowGetsWhiteMargins)
     }
 }
 
+// Too little paper is left to tell the light, and the other page's margins are white.
+TEST(BookTest, APictureThatAThumbHoldsGetsWhiteMargins)
+{
+    const cv::Mat page = PictureOnPaper(cv::Scalar(190, 200, 200), 50), held = page.clone();
+    cv::ellipse(held, {30, 1000}, {200, 110}, 0, 0, 360, cv::Scalar(60, 85, 125), cv::FILLED);
+    const cv::Mat cleaned = WithoutBackground(held, page);
+    for (const int left : {100, 1500})
+        EXPECT_GT(cv::mean(cleaned(cv::Rect(left, 15, 1200, 20)))[1], 245) << left;
+}
+
 TEST(BookTest, ColouredPaperAroundAPictureIsNoShadow)
 {
     const cv::Scalar blue(170, 120, 90);
