@@ -6,6 +6,7 @@
 #include "capture/imaging/books/book_light.h"
 #include "capture/imaging/books/dewarp_image.h"
 #include "capture/imaging/books/page_margins.h"
+#include "capture/imaging/books/tinted_print.h"
 #include "capture/imaging/cleaning/binarization.h"
 #include "capture/imaging/light/printed_pictures.h"
 #include "capture/imaging/pages/cut_page.h"
@@ -349,8 +350,10 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
         ExposedLike(page, other).copyTo(rest);
     else if (areAlike && LookAtMargins(rest).light < white)
         WithWhiteMargins(page, part.margins).copyTo(rest);
-    else
+    else {
+        RestoreTintedPrint(page, rest, before, after);
         RestoreBleachedPictures(page, rest, before, after);
+    }
     if (part.part.size() != original.size())
         exposed.copyTo(cleaned);
     rest.copyTo(cleaned(part.part));

@@ -2,6 +2,7 @@
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/books/tinted_print.h"
 #include "capture/imaging/books/uneven_paper.h"
 #include "capture/imaging/light/printed_pictures.h"
 #include "testkit/pages/book_spread.h"
@@ -663,6 +664,24 @@ TEST(BookTest, APaleSkyIsPutBackAndAShadowIsNot)
         RestoreBleachedPictures(page, cleaned, WithoutWriting(page), WithoutWriting(white));
         EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0);
     }
+}
+
+// A shadow has the colour of the room, but it darkens the paper more than it tints it.
+TEST(BookTest, APaleColouredFieldIsPutBackAndATintedShadowIsNot)
+{
+    const cv::Mat white(2000, 1400, CV_8UC3, cv::Scalar::all(255));
+    const cv::Rect field(200, 300, 600, 400), patch(900, 300, 300, 300);
+    cv::Mat page(white.size(), CV_8UC3, cv::Scalar(180, 200, 210)), cleaned = white.clone();
+    page(field) = cv::Scalar(176, 186, 178);
+    page(cv::Rect(0, 1200, 900, 800)) = cv::Scalar(115, 120, 120);
+    cleaned(patch) = cv::Scalar(225, 240, 250); // of the paper's own colour
+    pagecam::RestoreTintedPrint(page, cleaned, WithoutWriting(page), WithoutWriting(cleaned));
+    const cv::Scalar colour = cv::mean(cleaned(field));
+    EXPECT_NEAR(colour[0], 255, 6);
+    EXPECT_NEAR(colour[1], 255 * 186 / 200, 6);
+    EXPECT_NEAR(colour[2], 255 * 178 / 210, 6);
+    cleaned(field + cv::Point(-10, -10) + cv::Size(20, 20)) = cv::Scalar::all(255);
+    EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0);
 }
 
 // Its even ground must not pass for the paper of both pages.
