@@ -115,7 +115,7 @@ void ForEachPart(const cv::Mat &mask, const Look &look)
 // Whole fields and pictures of which a good part was lost.
 cv::Mat FindSpoiled(const cv::Mat &print, const cv::Mat &lost)
 {
-    constexpr double ofPage = 0.001, ofPart = 0.02;
+    constexpr double ofPage = 0.001, ofPart = 0.05;
     cv::Mat spoiled = cv::Mat::zeros(print.size(), CV_8U);
     const double least = ofPage * static_cast<double>(print.total());
     ForEachPart(print, [&](const cv::Mat &part, cv::Rect box, int area) {
