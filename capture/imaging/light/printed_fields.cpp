@@ -176,7 +176,7 @@ bool EndsSoftly(const cv::Mat &value, const PageCells &page, const Region &regio
 
 void DropPrintedFields(const cv::Mat &value, const PageCells &page, std::vector<Region> &regions)
 {
-    constexpr double large = 0.1; // of the page
+    constexpr double large = 0.1, shadowPart = 0.05; // of the page
     constexpr int reach = 2 * sharpRim;
     cv::Mat papers = cv::Mat::zeros(page.brightness.size(), CV_8U), fields = papers.clone(),
             all = papers.clone();
@@ -202,8 +202,10 @@ void DropPrintedFields(const cv::Mat &value, const PageCells &page, std::vector<
             AddRegion(region, others, 0);
             ratio = ratioTo(others, region);
         }
+        const bool isLarge =
+            static_cast<double>(region.size()) >= shadowPart * static_cast<double>(papers.total());
         return ratio > 0 && ratio <= palest &&
-               !EndsSoftly(value, page, HullOf(region, papers.size()));
+               !(isLarge && EndsSoftly(value, page, HullOf(region, papers.size())));
     };
     regions.erase(std::remove_if(regions.begin(), regions.end(), isPrint), regions.end());
 }
