@@ -200,10 +200,20 @@ std::vector<Region> FindRegions(const PageCells &page, const cv::Mat &mask, size
     return regions;
 }
 
-void AddRegion(const Region &region, cv::Mat &mask)
+void AddRegion(const Region &region, cv::Mat &mask, uchar value)
 {
     for (const cv::Point &cell : region)
-        mask.at<uchar>(cell) = 255;
+        mask.at<uchar>(cell) = value;
+}
+
+Region HullOf(const Region &region, cv::Size page)
+{
+    cv::Mat mask = cv::Mat::zeros(page, CV_8U);
+    Region corners, hull;
+    cv::convexHull(region, corners);
+    cv::fillConvexPoly(mask, corners, 255);
+    cv::findNonZero(mask, hull);
+    return hull;
 }
 
 Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, int reach)

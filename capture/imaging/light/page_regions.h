@@ -10,7 +10,10 @@ using Region = std::vector<cv::Point>;
 
 // Looks at the cells of the mask only.
 std::vector<Region> FindRegions(const PageCells &page, const cv::Mat &mask, size_t fewestCells);
-void AddRegion(const Region &region, cv::Mat &mask);
+void AddRegion(const Region &region, cv::Mat &mask, uchar value = 255);
+
+// With what lies within or cuts into it: the white fields of a form, or a table in a shadow.
+Region HullOf(const Region &region, cv::Size page);
 
 // Where a region meets the sheet.
 struct Rim

@@ -176,10 +176,12 @@ bool EndsSoftly(const cv::Mat &value, const PageCells &page, const Region &regio
 
 void DropPrintedFields(const cv::Mat &value, const PageCells &page, std::vector<Region> &regions)
 {
-    constexpr double large = 0.1; // of the page
+    constexpr double large = 0.1, shadowPart = 0.05; // of the page
     constexpr int reach = 2 * sharpRim;
-    cv::Mat papers = cv::Mat::zeros(page.brightness.size(), CV_8U), fields = papers.clone();
+    cv::Mat papers = cv::Mat::zeros(page.brightness.size(), CV_8U), fields = papers.clone(),
+            all = papers.clone();
     for (const Region &region : regions) {
+        AddRegion(region, all);
         if (static_cast<double>(region.size()) < large * static_cast<double>(papers.total()))
             continue;
         cv::Mat paper = cv::Mat::zeros(papers.size(), CV_8U);
@@ -188,11 +190,22 @@ void DropPrintedFields(const cv::Mat &value, const PageCells &page, std::vector<
         papers |= paper;
     }
     papers &= ~fields;
+    const auto ratioTo = [&](const cv::Mat &around, const Region &region) {
+        return FindRim(page, region, around, reach).FindEvenPart().ratio;
+    };
     const auto isPrint = [&](const Region &region) {
         if (!fields.at<uchar>(region[region.size() / 2]))
             return false;
-        const float ratio = FindRim(page, region, papers, reach).FindEvenPart().ratio;
-        return ratio > 0 && ratio <= palest;
+        float ratio = ratioTo(papers, region);
+        if (ratio == 0) { // it may hold white fields
+            cv::Mat others = all.clone();
+            AddRegion(region, others, 0);
+            ratio = ratioTo(others, region);
+        }
+        const bool isLarge =
+            static_cast<double>(region.size()) >= shadowPart * static_cast<double>(papers.total());
+        return ratio > 0 && ratio <= palest &&
+               !(isLarge && EndsSoftly(value, page, HullOf(region, papers.size())));
     };
     regions.erase(std::remove_if(regions.begin(), regions.end(), isPrint), regions.end());
 }

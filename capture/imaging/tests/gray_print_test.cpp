@@ -177,6 +177,37 @@ TEST(GrayPrint, StaysBelowTheShadowOfALampsArmAndInATurnedTable)
     EXPECT_LT(Share(Cleaned(table) > 235, Green(table) < 210), 0.02);
 }
 
+// Its white fields lie close to the letters beside them, as if a shadow cut through those.
+TEST(GrayPrint, StaysInAFormWhosePanelsReachThePagesEdges)
+{
+    const cv::Size size(1700, 2400);
+    cv::Mat print = White(size), ground = White(size);
+    for (int y = 250; y < 2000; y += 420) {
+        ground(cv::Rect(0, y, size.width, 390)).setTo(cv::Scalar::all(215));
+        for (int box = y + 90; box < y + 350; box += 100) {
+            const cv::Rect field(130, box, 1440, 62);
+            ground(field).setTo(cv::Scalar::all(255));
+            cv::rectangle(print, field, cv::Scalar::all(90), 2);
+            Write(print, "Name            Street                Town", {150, box - 8});
+            Write(print, "Order 1578      12 boxes of paper", {150, box + 30});
+        }
+    }
+    const cv::Mat isGray = (Green(ground) < 220) & ~Widened(Green(print) < 235);
+    EXPECT_LT(Share(Cleaned(Times(print, ground)) > 235, isGray), 0.05);
+}
+
+TEST(GrayPrint, IsNotSeenInTheUprightShadowOfAPhoneOnATable)
+{
+    cv::Mat table = White(), light = White();
+    for (int y = 900; y < 1400; y += 120)
+        table(cv::Rect(250, y, 1200, 60)).setTo(cv::Scalar::all(215));
+    light(cv::Rect(170, 600, 500, 900)).setTo(cv::Scalar::all(175));
+    cv::GaussianBlur(light, light, {}, 3);
+    const cv::Mat isBare = (Green(table) == 255) & ~Widened(Green(Letter()) < 235);
+    const cv::Mat cleaned = Cleaned(Times(Times(Letter(), table), light));
+    EXPECT_GT(Share(cleaned > 235, isBare & (Green(light) < 180)), 0.9);
+}
+
 TEST(RedPrint, LeavesItsBlackLettersReadable)
 {
     const cv::Size size(1200, 1600);
