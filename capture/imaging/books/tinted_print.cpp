@@ -140,12 +140,31 @@ cv::Mat LargestPart(const cv::Mat &mask)
     return largest;
 }
 
+// How much lighter each place is than the paper there, by its colours.
+struct OnPaper
+{
+    OnPaper(const cv::Mat &colours, const cv::Mat &light)
+    {
+        cv::Mat1f channels[3];
+        cv::split(colours - light, channels);
+        blue = channels[0];
+        green = channels[1];
+        red = channels[2];
+        most = cv::max(cv::max(blue, green), red);
+        least = cv::min(cv::min(blue, green), red);
+    }
+
+    cv::Mat1f blue, green, red, most, least;
+};
+
 // Hands come in over the page's edge, and have lights as pale as print.
-cv::Mat FindHands(const cv::Mat1f &blue, const cv::Mat1f &green, const cv::Mat1f &red)
+cv::Mat FindHands(const OnPaper &print)
 {
     constexpr float darker = 0.04f, redder = 0.05f;
     constexpr int lights = 15, rim = 7;
-    cv::Mat skin = (red - green > redder) & (green > blue) & (blue < -darker), hands;
+    cv::Mat skin = (print.red - print.green > redder) & (print.green > print.blue) &
+                   (print.blue < -darker),
+            hands;
     cv::morphologyEx(skin, skin, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
     cv::morphologyEx(skin, skin, cv::MORPH_CLOSE, cv::Mat::ones(lights, lights, CV_8U));
     hands = cv::Mat::zeros(skin.size(), CV_8U);
@@ -156,50 +175,67 @@ cv::Mat FindHands(const cv::Mat1f &blue, const cv::Mat1f &green, const cv::Mat1f
     return hands;
 }
 
+// Shadows are darker than they are tinted. White print on cream paper isn't darker at all.
+cv::Mat FindPaleColours(const OnPaper &print, const cv::Mat1f &tint)
+{
+    constexpr double mostDark = 0.16, leastDark = 0.02, tintOfShadow = 0.4;
+    return (tint > tinted) & (tint > -tintOfShadow * print.most) & (print.most > -mostDark) &
+           (print.least < -leastDark) & ~FindHands(print);
+}
+
+// Pale print of which the clean-up took the colour, and patches of the page's own ground that kept
+// theirs.
+cv::Mat FindSpoiledPlaces(const OnPaper &print, const cv::Mat1f &tint, const cv::Mat &after)
+{
+    constexpr double nearlyGone = 0.4, nearPaper = 0.05, patchy = 0.02;
+    constexpr int printed = 235;
+    const auto opened = [](cv::Mat mask, int size) {
+        cv::morphologyEx(mask, mask, cv::MORPH_OPEN, cv::Mat::ones(size, size, CV_8U));
+        return mask;
+    };
+    const cv::Mat darkest = DarkestChannel(after), pale = FindPaleColours(print, tint);
+    cv::Mat kept; // of the tint, by the clean-up
+    cv::subtract(BrightestChannel(after), darkest, kept);
+    kept.convertTo(kept, CV_32F, 1 / 255.0);
+    const cv::Mat lost = opened(pale & (kept < nearlyGone * tint), 5),
+                  ground = LargestPart((tint < sameTint) & (print.least > -nearPaper));
+    return FindSpoiled(opened(pale | (darkest < printed), 3), lost) |
+           opened(ground & (kept > patchy), 5);
+}
+
+// As if the paper were white.
+cv::Mat OnWhite(const cv::Mat &page, const cv::Mat &light)
+{
+    constexpr double quiteWhite = 255 / 0.98;
+    cv::Mat gain, result;
+    cv::exp(-light, gain);
+    cv::resize(gain, gain, page.size(), 0, 0, cv::INTER_LINEAR);
+    page.convertTo(result, CV_32F, 1, 2);
+    cv::multiply(result, gain, result, quiteWhite);
+    result.convertTo(result, CV_8U);
+    return result;
+}
+
 } // namespace
 
 void RestoreTintedPrint(const cv::Mat &page, cv::Mat &cleaned, const cv::Mat &before,
                         const cv::Mat &after)
 {
-    constexpr double leastPaper = 0.1, quiteWhite = 255 / 0.98;
-    constexpr int print = 235;
+    constexpr double leastPaper = 0.1;
     if (page.channels() != 3)
         return;
-    const cv::Mat colours = Logarithms(before), darkest = DarkestChannel(after);
-    const cv::Mat1f tint = TintOnPaper(colours, darkest >= white);
-    const cv::Mat paper = (darkest >= white) & (tint < sameTint);
+    const cv::Mat colours = Logarithms(before), isWhite = DarkestChannel(after) >= white;
+    const cv::Mat1f tint = TintOnPaper(colours, isWhite);
+    const cv::Mat paper = isWhite & (tint < sameTint);
     if (cv::countNonZero(paper) < leastPaper * static_cast<double>(paper.total()))
         return;
     const cv::Mat light = SpreadOverPrint(colours, paper);
-    cv::Mat1f ratios[3];
-    cv::split(colours - light, ratios);
-    const cv::Mat1f most = cv::max(cv::max(ratios[0], ratios[1]), ratios[2]),
-                    least = cv::min(cv::min(ratios[0], ratios[1]), ratios[2]);
-    cv::Mat kept; // of the tint, by the clean-up
-    cv::subtract(BrightestChannel(after), darkest, kept);
-    kept.convertTo(kept, CV_32F, 1 / 255.0);
-
-    // Shadows are darker than they are tinted. White print on cream paper isn't darker at all.
-    const cv::Mat pale = (tint > tinted) & (tint > -0.4 * most) & (most > -0.16) & (least < -0.02) &
-                         ~FindHands(ratios[0], ratios[1], ratios[2]);
-    cv::Mat lost = pale & (kept < 0.4 * tint),
-            patches = LargestPart((tint < sameTint) & (least > -0.05)) & (kept > 0.02);
-    cv::morphologyEx(lost, lost, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
-    cv::morphologyEx(patches, patches, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
-    cv::Mat whole = pale | (darkest < print);
-    cv::morphologyEx(whole, whole, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
-    cv::Mat spoiled = FindSpoiled(whole, lost) | patches;
+    cv::Mat spoiled = FindSpoiledPlaces({colours, light}, tint, after);
     if (cv::countNonZero(spoiled) == 0)
         return;
     cv::dilate(spoiled, spoiled, cv::Mat::ones(3, 3, CV_8U));
-    cv::Mat gain, restored;
     cv::resize(spoiled, spoiled, page.size(), 0, 0, cv::INTER_LINEAR);
-    cv::exp(-light, gain);
-    cv::resize(gain, gain, page.size(), 0, 0, cv::INTER_LINEAR);
-    page.convertTo(restored, CV_32F, 1, 2);
-    cv::multiply(restored, gain, restored, quiteWhite);
-    restored.convertTo(restored, CV_8U);
-    restored.copyTo(cleaned, spoiled >= 128);
+    OnWhite(page, light).copyTo(cleaned, spoiled >= 128);
 }
 
 } // namespace pagecam
