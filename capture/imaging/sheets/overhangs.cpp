@@ -22,7 +22,7 @@ std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &shee
                                        const PageMap &map)
 {
     constexpr double likePaper = 0.66; // most hands and cups have no straight sides
-    constexpr double mostLoss = 0.1;   // else the edges are those of print, or of the sheet below
+    constexpr double mostLoss = 0.06;  // else the edges are those of print, or of the sheet below
     constexpr double narrowest = 0.18; // of the sheet's width: a ruler is narrower
     const double leastWidth = narrowest * WidthOf({sheet.corners.begin(), sheet.corners.end()});
     std::vector<cv::Point2f> overhangs;
