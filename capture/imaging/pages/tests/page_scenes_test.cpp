@@ -364,6 +364,17 @@ TEST(PageScenes, NoPartOfAPageThatFillsTheFrameIsSavedForIt)
         }
 }
 
+TEST(PageScenes, ABoxWithWritingCloseByIsPartOfAPage)
+{
+    for (const int ground : {66, 160}) {
+        cv::Mat picture(1944, 2592, CV_8UC3, cv::Scalar::all(ground));
+        picture({260, 300, 2070, 1440}) = cv::Scalar(110, 195, 100);
+        Write(picture, "Page 12", {700, 260}, 3, cv::Scalar::all(ground < 100 ? 235 : 30));
+        cv::RotatedRect page;
+        EXPECT_FALSE(FindPage(picture, page)) << ground;
+    }
+}
+
 // Hardly any desk is in view, and looks like a margin of the cover: it may come along.
 TEST(PageScenes, ACoverThatNearlyFillsTheFrameComesOutWhole)
 {
