@@ -26,7 +26,7 @@ bool IsPartOfTable(const Region &region, const Rim &rim)
 {
     constexpr double filled = 0.85;
     constexpr int longer = 4;
-    const cv::Rect box = cv::boundingRect(region);
+    const cv::Size2f box = BoxOf(region).size;
     return EndsAtBox(region, rim.cells) &&
            (std::max(box.width, box.height) >= longer * std::min(box.width, box.height) ||
             static_cast<double>(region.size()) >= filled * box.area());

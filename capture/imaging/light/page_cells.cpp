@@ -122,6 +122,25 @@ cv::Mat WithoutRules(const cv::Mat &isWritten)
     return isWritten & ~rules;
 }
 
+// Bands of print that are hardly thicker than writing. Else those that lie slightly askew would be
+// closed in parts.
+void CloseBands(const cv::Mat &unclosed, cv::Mat &closed)
+{
+    constexpr int thickness = 9, shortest = 24; // cells
+    constexpr double palest = 0.96;             // of what lies on both sides
+    for (const auto &[along, across] :
+         {std::pair(cv::Size(shortest, 1), cv::Size(1, thickness)),
+          std::pair(cv::Size(1, shortest), cv::Size(thickness, 1))}) {
+        cv::Mat filled, limit, isBetween, isBand;
+        cv::morphologyEx(unclosed, filled, cv::MORPH_CLOSE, cv::Mat::ones(across, CV_8U));
+        filled.convertTo(limit, CV_8U, palest);
+        isBetween = unclosed < limit;
+        cv::morphologyEx(isBetween, isBand, cv::MORPH_OPEN, cv::Mat::ones(along, CV_8U));
+        cv::dilate(isBand, isBand, cv::Mat::ones(across, CV_8U)); // slanting ends
+        cv::max(closed, filled & isBand & isBetween, closed);
+    }
+}
+
 } // namespace
 
 cv::Mat CloseWriting(const cv::Mat &unclosed)
@@ -130,6 +149,7 @@ cv::Mat CloseWriting(const cv::Mat &unclosed)
     cv::Mat closed;
     cv::morphologyEx(unclosed, closed, cv::MORPH_CLOSE,
                      cv::Mat::ones(thickWriting, thickWriting, CV_8U));
+    CloseBands(unclosed, closed);
     return closed;
 }
 

@@ -159,11 +159,15 @@ bool IsWrittenAcross(const PageCells &page, cv::Point cell, cv::Point beyond, cv
            IsLettered(page, beyond + step);
 }
 
-// How much of a rim lies on few upright or level lines.
-double ShareOnUprightLines(Region cells)
+// How much of a rim lies on few lines along the sides of a box.
+double ShareOnSides(Region cells, const cv::RotatedRect &box)
 {
     constexpr int lines = 4;
     const size_t all = cells.size();
+    const double turn = box.angle * CV_PI / 180;
+    for (cv::Point &cell : cells)
+        cell = {cvRound(cell.x * std::cos(turn) + cell.y * std::sin(turn)),
+                cvRound(cell.y * std::cos(turn) - cell.x * std::sin(turn))};
     for (int i = 0; i < lines && !cells.empty(); i++) {
         std::map<std::pair<bool, int>, size_t> counts; // by direction and place
         for (const cv::Point &cell : cells) {
@@ -214,6 +218,20 @@ Region HullOf(const Region &region, cv::Size page)
     cv::fillConvexPoly(mask, corners, 255);
     cv::findNonZero(mask, hull);
     return hull;
+}
+
+cv::RotatedRect BoxOf(const Region &region)
+{
+    constexpr float mostAskew = 4; // degrees
+    const cv::RotatedRect box = cv::minAreaRect(region);
+    const float askew = std::remainder(box.angle, 90.0f);
+    if (std::abs(askew) > mostAskew) {
+        const cv::Rect upright = cv::boundingRect(region);
+        return {(upright.tl() + upright.br()) / 2, upright.size(), 0};
+    }
+    const bool isTurned = cvRound(box.angle / 90) % 2 != 0;
+    const cv::Size2f cell(1, 1), size(box.size.height, box.size.width);
+    return {box.center, (isTurned ? size : box.size) + cell, askew};
 }
 
 Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, int reach)
@@ -268,7 +286,8 @@ Rim::EvenPart Rim::FindEvenPart() const
 bool EndsAtBox(const Region &region, const Region &rim)
 {
     constexpr double onLines = 0.9, leastOfSides = 0.15;
-    const cv::Rect box = cv::boundingRect(region);
-    return static_cast<double>(rim.size()) >= leastOfSides * 2 * (box.width + box.height) &&
-           ShareOnUprightLines(rim) >= onLines;
+    const cv::RotatedRect box = BoxOf(region);
+    return static_cast<double>(rim.size()) >=
+               leastOfSides * 2 * (box.size.width + box.size.height) &&
+           ShareOnSides(rim, box) >= onLines;
 }

@@ -15,6 +15,9 @@ void AddRegion(const Region &region, cv::Mat &mask, uchar value = 255);
 // With what lies within or cuts into it: the white fields of a form, or a table in a shadow.
 Region HullOf(const Region &region, cv::Size page);
 
+// Lies along the page, which may lie slightly askew in the picture.
+cv::RotatedRect BoxOf(const Region &region);
+
 // Where a region meets the sheet.
 struct Rim
 {

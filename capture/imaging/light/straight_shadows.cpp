@@ -121,6 +121,21 @@ bool CanLieOn(const PageCells &page, const std::vector<StraightShadow> &shadows)
            most * static_cast<double>(page.brightness.total());
 }
 
+// The edges of rows and panels, where the page lies slightly askew.
+void DropPrint(std::vector<StraightShadow> &shadows)
+{
+    constexpr float mostAskew = 0.08f, parallel = 0.015f;
+    const std::vector<StraightShadow> all = shadows;
+    const auto isPrint = [&all](const StraightShadow &shadow) {
+        const cv::Point2f way = shadow.toLight;
+        return std::min(std::abs(way.x), std::abs(way.y)) < mostAskew &&
+               std::count_if(all.begin(), all.end(), [&way](const StraightShadow &other) {
+                   return std::abs(way.cross(other.toLight)) < parallel;
+               }) > 1;
+    };
+    shadows.erase(std::remove_if(shadows.begin(), shadows.end(), isPrint), shadows.end());
+}
+
 } // namespace
 
 std::vector<StraightShadow> FindStraightShadows(const PageCells &page)
@@ -145,6 +160,7 @@ std::vector<StraightShadow> FindStraightShadows(const PageCells &page)
                                    }),
                     edges.end());
     }
+    DropPrint(shadows);
     while (!shadows.empty() && !CanLieOn(page, shadows))
         shadows.pop_back();
     return shadows;
