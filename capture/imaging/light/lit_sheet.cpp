@@ -26,7 +26,7 @@ bool IsPartOfTable(const Region &region, const Rim &rim)
 {
     constexpr double filled = 0.85;
     constexpr int longer = 4;
-    const cv::Size2f box = BoxOf(region).size;
+    const cv::Size box = BoxOf(region, rim.cells);
     return EndsAtBox(region, rim.cells) &&
            (std::max(box.width, box.height) >= longer * std::min(box.width, box.height) ||
             static_cast<double>(region.size()) >= filled * box.area());
@@ -46,8 +46,8 @@ void JoinShadows(const cv::Mat &value, const PageCells &page, std::vector<Region
             const Region hull = HullOf(region, sheet.size());
             return CutsThroughLetters(FindRim(page, hull, sheet, sharpRim));
         };
-        const bool isCut =
-            CutsThroughLetters(rim) && (!IsPartOfTable(region, rim) || (isLarge && isCutAround()));
+        const bool isCut = CutsThroughLetters(rim) && (isLarge || !IsPartOfTable(region, rim)) &&
+                           isCutAround();
         if (!isCut && (rim.cells.size() < shortestRim || !EndsSoftly(value, page, region)))
             return false;
         AddRegion(region, sheet);

@@ -159,15 +159,42 @@ bool IsWrittenAcross(const PageCells &page, cv::Point cell, cv::Point beyond, cv
            IsLettered(page, beyond + step);
 }
 
-// How much of a rim lies on few lines along the sides of a box.
-double ShareOnSides(Region cells, const cv::RotatedRect &box)
+Region Turned(Region cells, float slope)
+{
+    for (cv::Point &cell : cells)
+        cell = {cvRound(cell.x + slope * cell.y), cvRound(cell.y - slope * cell.x)};
+    return cells;
+}
+
+// Of the upright and level lines that most of a rim lies on: the page may lie slightly askew.
+float SlopeOf(const Region &rim)
+{
+    constexpr int steepest = 7; // of a hundred
+    float best = 0;
+    size_t most = 0;
+    for (int i = 0; i <= 2 * steepest; i++) {
+        const float slope = (i % 2 ? -0.01f : 0.01f) * static_cast<float>((i + 1) / 2);
+        const Region turned = Turned(rim, slope);
+        const cv::Rect box = cv::boundingRect(turned);
+        std::vector<size_t> columns(static_cast<size_t>(box.width)),
+            rows(static_cast<size_t>(box.height));
+        size_t alike = 0;
+        for (const cv::Point &cell : turned)
+            alike += columns[static_cast<size_t>(cell.x - box.x)]++ +
+                     rows[static_cast<size_t>(cell.y - box.y)]++;
+        if (alike > most) {
+            most = alike;
+            best = slope;
+        }
+    }
+    return best;
+}
+
+// How much of a rim lies on few upright or level lines.
+double ShareOnUprightLines(Region cells)
 {
     constexpr int lines = 4;
     const size_t all = cells.size();
-    const double turn = box.angle * CV_PI / 180;
-    for (cv::Point &cell : cells)
-        cell = {cvRound(cell.x * std::cos(turn) + cell.y * std::sin(turn)),
-                cvRound(cell.y * std::cos(turn) - cell.x * std::sin(turn))};
     for (int i = 0; i < lines && !cells.empty(); i++) {
         std::map<std::pair<bool, int>, size_t> counts; // by direction and place
         for (const cv::Point &cell : cells) {
@@ -220,18 +247,9 @@ Region HullOf(const Region &region, cv::Size page)
     return hull;
 }
 
-cv::RotatedRect BoxOf(const Region &region)
+cv::Size BoxOf(const Region &region, const Region &rim)
 {
-    constexpr float mostAskew = 4; // degrees
-    const cv::RotatedRect box = cv::minAreaRect(region);
-    const float askew = std::remainder(box.angle, 90.0f);
-    if (std::abs(askew) > mostAskew) {
-        const cv::Rect upright = cv::boundingRect(region);
-        return {(upright.tl() + upright.br()) / 2, upright.size(), 0};
-    }
-    const bool isTurned = cvRound(box.angle / 90) % 2 != 0;
-    const cv::Size2f cell(1, 1), size(box.size.height, box.size.width);
-    return {box.center, (isTurned ? size : box.size) + cell, askew};
+    return cv::boundingRect(Turned(region, SlopeOf(rim))).size();
 }
 
 Rim FindRim(const PageCells &page, const Region &region, const cv::Mat &sheet, int reach)
@@ -286,8 +304,7 @@ Rim::EvenPart Rim::FindEvenPart() const
 bool EndsAtBox(const Region &region, const Region &rim)
 {
     constexpr double onLines = 0.9, leastOfSides = 0.15;
-    const cv::RotatedRect box = BoxOf(region);
-    return static_cast<double>(rim.size()) >=
-               leastOfSides * 2 * (box.size.width + box.size.height) &&
-           ShareOnSides(rim, box) >= onLines;
+    const cv::Size box = BoxOf(region, rim);
+    return static_cast<double>(rim.size()) >= leastOfSides * 2 * (box.width + box.height) &&
+           ShareOnUprightLines(Turned(rim, SlopeOf(rim))) >= onLines;
 }

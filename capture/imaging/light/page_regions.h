@@ -15,8 +15,8 @@ void AddRegion(const Region &region, cv::Mat &mask, uchar value = 255);
 // With what lies within or cuts into it: the white fields of a form, or a table in a shadow.
 Region HullOf(const Region &region, cv::Size page);
 
-// Lies along the page, which may lie slightly askew in the picture.
-cv::RotatedRect BoxOf(const Region &region);
+// Along the lines of its rim, which may lie slightly askew.
+cv::Size BoxOf(const Region &region, const Region &rim);
 
 // Where a region meets the sheet.
 struct Rim

@@ -192,8 +192,14 @@ TEST(GrayPrint, StaysInAFormWhosePanelsReachThePagesEdges)
             Write(print, "Order 1578      12 boxes of paper", {150, box + 30});
         }
     }
-    const cv::Mat isGray = (Green(ground) < 220) & ~Widened(Green(print) < 235);
-    EXPECT_LT(Share(Cleaned(Times(print, ground)) > 235, isGray), 0.05);
+    for (const double askew : {0.0, 0.8, -1.7, 2.6}) {
+        const cv::Mat turn = cv::getRotationMatrix2D({850, 1200}, askew, 1);
+        cv::Mat turnedPrint, turned;
+        cv::warpAffine(print, turnedPrint, turn, size, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+        cv::warpAffine(ground, turned, turn, size, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+        const cv::Mat isGray = (Green(turned) < 220) & ~Widened(Green(turnedPrint) < 235);
+        EXPECT_LT(Share(Cleaned(Times(turnedPrint, turned)) > 235, isGray), 0.05) << askew;
+    }
 }
 
 TEST(GrayPrint, IsNotSeenInTheUprightShadowOfAPhoneOnATable)
