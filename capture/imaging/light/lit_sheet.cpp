@@ -46,8 +46,8 @@ void JoinShadows(const cv::Mat &value, const PageCells &page, std::vector<Region
             const Region hull = HullOf(region, sheet.size());
             return CutsThroughLetters(FindRim(page, hull, sheet, sharpRim));
         };
-        const bool isCut = CutsThroughLetters(rim) && (isLarge || !IsPartOfTable(region, rim)) &&
-                           isCutAround();
+        const bool isCut =
+            CutsThroughLetters(rim) && (isLarge || !IsPartOfTable(region, rim)) && isCutAround();
         if (!isCut && (rim.cells.size() < shortestRim || !EndsSoftly(value, page, region)))
             return false;
         AddRegion(region, sheet);

@@ -126,11 +126,10 @@ cv::Mat WithoutRules(const cv::Mat &isWritten)
 // closed in parts.
 void CloseBands(const cv::Mat &unclosed, cv::Mat &closed)
 {
-    constexpr int thickness = 9, shortest = 24; // cells
+    constexpr int thickness = 9, shortest = 48; // cells
     constexpr double palest = 0.96;             // of what lies on both sides
-    for (const auto &[along, across] :
-         {std::pair(cv::Size(shortest, 1), cv::Size(1, thickness)),
-          std::pair(cv::Size(1, shortest), cv::Size(thickness, 1))}) {
+    for (const auto &[along, across] : {std::pair(cv::Size(shortest, 1), cv::Size(1, thickness)),
+                                        std::pair(cv::Size(1, shortest), cv::Size(thickness, 1))}) {
         cv::Mat filled, limit, isBetween, isBand;
         cv::morphologyEx(unclosed, filled, cv::MORPH_CLOSE, cv::Mat::ones(across, CV_8U));
         filled.convertTo(limit, CV_8U, palest);

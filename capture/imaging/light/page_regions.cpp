@@ -304,7 +304,8 @@ Rim::EvenPart Rim::FindEvenPart() const
 bool EndsAtBox(const Region &region, const Region &rim)
 {
     constexpr double onLines = 0.9, leastOfSides = 0.15;
-    const cv::Size box = BoxOf(region, rim);
+    const float slope = SlopeOf(rim);
+    const cv::Rect box = cv::boundingRect(Turned(region, slope));
     return static_cast<double>(rim.size()) >= leastOfSides * 2 * (box.width + box.height) &&
-           ShareOnUprightLines(Turned(rim, SlopeOf(rim))) >= onLines;
+           ShareOnUprightLines(Turned(rim, slope)) >= onLines;
 }
