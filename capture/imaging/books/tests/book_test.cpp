@@ -2,7 +2,7 @@
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/dewarp_image.h"
-#include "capture/imaging/books/tinted_print.h"
+#include "capture/imaging/books/lost_print.h"
 #include "capture/imaging/books/uneven_paper.h"
 #include "capture/imaging/light/printed_pictures.h"
 #include "testkit/pages/book_spread.h"
@@ -16,7 +16,7 @@
 #include <tuple>
 
 using pagecam::CDewarpImage;
-using pagecam::RestoreBleachedPictures;
+using pagecam::RestoreLostPrint;
 using pagecam::WithoutWriting;
 
 namespace
@@ -656,12 +656,12 @@ TEST(BookTest, APaleSkyIsPutBackAndAShadowIsNot)
     cv::GaussianBlur(picture, shading, {}, 80);
 
     cv::Mat cleaned = white.clone();
-    RestoreBleachedPictures(picture, cleaned, WithoutWriting(picture), WithoutWriting(white));
+    RestoreLostPrint(picture, cleaned, WithoutWriting(picture), WithoutWriting(white), true);
     EXPECT_NEAR(cv::mean(cleaned(sky))[1], 150 / 0.8, 10);
     cleaned(sky + cv::Point(-10, -10) + cv::Size(20, 20)) = cv::Scalar::all(255);
     EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0) << "the paper around the picture";
     for (const cv::Mat &page : {shadow, shading}) {
-        RestoreBleachedPictures(page, cleaned, WithoutWriting(page), WithoutWriting(white));
+        RestoreLostPrint(page, cleaned, WithoutWriting(page), WithoutWriting(white), true);
         EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0);
     }
 }
@@ -675,7 +675,7 @@ TEST(BookTest, APaleColouredFieldIsPutBackAndATintedShadowIsNot)
     page(field) = cv::Scalar(176, 186, 178);
     page(cv::Rect(0, 1200, 900, 800)) = cv::Scalar(115, 120, 120);
     cleaned(patch) = cv::Scalar(225, 240, 250); // of the paper's own colour
-    pagecam::RestoreTintedPrint(page, cleaned, WithoutWriting(page), WithoutWriting(cleaned));
+    RestoreLostPrint(page, cleaned, WithoutWriting(page), WithoutWriting(cleaned), true);
     const cv::Scalar colour = cv::mean(cleaned(field));
     EXPECT_NEAR(colour[0], 255, 6);
     EXPECT_NEAR(colour[1], 255 * 186 / 200, 6);
