@@ -78,14 +78,23 @@ void DropSkies(cv::Mat &paper, const cv::Mat &darker, const cv::Mat &rim, const 
     }
 }
 
-// Paper must not be empty. A window may tint it little by little from side to side: its rim tells.
-void DropPrint(cv::Mat &paper, const cv::Mat &colours, const cv::Mat &rim, const cv::Mat &even)
+// What is left is tinted at most little by little from side to side, as a window does it: the rim
+// of its largest part tells.
+void DropTinted(cv::Mat &paper, const cv::Mat &colours, const cv::Mat &rim)
 {
-    const cv::Mat lighter = colours - UsualColours(colours, paper & rim);
-    DropSkies(paper, -BrightestOf(lighter), rim, even);
-    const cv::Mat onRim = paper & rim & ~FindTinted(lighter);
-    if (cv::countNonZero(onRim) > 0)
-        paper &= ~FindTinted(colours - SpreadOverPrint(colours, onRim));
+    cv::Mat largest = cv::Mat::zeros(paper.size(), CV_8U);
+    int most = 0;
+    ForEachPart(paper, [&](const cv::Mat &part, cv::Rect box, int) {
+        const cv::Mat onRim = part & rim(box);
+        const int length = cv::countNonZero(onRim);
+        if (length <= most)
+            return;
+        most = length;
+        largest.setTo(0);
+        onRim.copyTo(largest(box));
+    });
+    if (most > 0)
+        paper &= ~FindTinted(colours - SpreadOverPrint(colours, largest));
 }
 
 // What frames and tables enclose is paper if it looks like the paper around them.
@@ -150,7 +159,8 @@ cv::Mat FindBarePaper(const cv::Mat &colours)
     });
     if (cv::countNonZero(paper) == 0)
         return paper;
-    DropPrint(paper, colours, rim, even);
+    DropSkies(paper, -BrightestOf(colours - UsualColours(colours, paper & rim)), rim, even);
+    DropTinted(paper, colours, rim);
     if (cv::countNonZero(paper) > 0)
         AddEnclosed(paper, even, colours);
     return paper;

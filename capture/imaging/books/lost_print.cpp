@@ -38,18 +38,21 @@ cv::Mat FindHands(const cv::Mat &lighter)
     return hands;
 }
 
-// Of what became white: a shadow comes in over the page's edge, and is darker than it is tinted.
-cv::Mat FindShadows(const cv::Mat &whitened, const cv::Mat &tinted)
+// What became white for good reason: a shadow or the desk comes in over the page's edge. Those are
+// dark or hardly tinted, or show as a thin strip.
+cv::Mat FindShadowsAndDesk(const cv::Mat &whitened, const cv::Mat &lighter)
 {
-    constexpr double mostTinted = 0.5;
-    constexpr int margin = 4;
-    const cv::Rect inside(margin, margin, tinted.cols - 2 * margin, tinted.rows - 2 * margin);
-    cv::Mat shadows = cv::Mat::zeros(tinted.size(), CV_8U);
+    constexpr double mostDark = 0.16, leastPrinted = 0.5;
+    constexpr int margin = 4, widestStrip = 24;
+    const cv::Rect inside(margin, margin, lighter.cols - 2 * margin, lighter.rows - 2 * margin);
+    const cv::Mat pale = FindTinted(lighter) & (BrightestOf(lighter) > -mostDark);
+    cv::Mat found = cv::Mat::zeros(lighter.size(), CV_8U);
     ForEachPart(whitened, [&](const cv::Mat &part, cv::Rect box, int area) {
-        if ((box & inside) != box && cv::countNonZero(part & tinted(box)) < mostTinted * area)
-            shadows(box).setTo(255, part);
+        if ((box & inside) != box && (std::min(box.width, box.height) <= widestStrip ||
+                                      cv::countNonZero(part & pale(box)) < leastPrinted * area))
+            found(box).setTo(255, part);
     });
-    return shadows;
+    return found;
 }
 
 // Whole fields and pictures of which something was lost.
@@ -92,12 +95,12 @@ cv::Mat FindSpoiled(const cv::Mat &lighter, const cv::Mat &paper, const cv::Mat 
     const cv::Mat stained = Opened(paper & (darker > stain), 3);
     cv::Mat printed = FindPrinted(lighter, paper);
     cv::Mat lost = Opened(printed & (brighter > noticeable), 5);
-    const cv::Mat shadows = FindShadows(lost, FindTinted(lighter));
-    printed = Opened(printed & ~shadows, 3);
+    const cv::Mat foreign = FindShadowsAndDesk(lost, lighter);
+    printed = Opened(printed & ~foreign, 3);
     // Print has the colours that it has beside white paper or beside the other: not some of both.
     if (cv::countNonZero(stained) > mostStained * cv::countNonZero(paper))
         return stained | printed;
-    return stained | FindPartsWith(lost & ~shadows, printed);
+    return stained | FindPartsWith(lost & ~foreign, printed);
 }
 
 bool IsEnough(const cv::Mat &paper)
