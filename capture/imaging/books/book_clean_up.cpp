@@ -5,8 +5,8 @@
 #include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_light.h"
 #include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/books/lost_print.h"
 #include "capture/imaging/books/page_margins.h"
-#include "capture/imaging/books/tinted_print.h"
 #include "capture/imaging/cleaning/binarization.h"
 #include "capture/imaging/light/printed_pictures.h"
 #include "capture/imaging/pages/cut_page.h"
@@ -289,10 +289,12 @@ void WhitenButStrokes(cv::Mat &evened, const cv::Mat &noise)
 // white all the same, as those of the other page do.
 cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
 {
+    cv::Mat white = OnWhitePaper(page, WithoutWriting(page));
+    if (!white.empty())
+        return white;
     cv::Scalar gain;
     for (int channel = 0; channel < page.channels(); channel++)
         gain[channel] = 255 / std::max(margins.colour[channel], 1.0);
-    cv::Mat white;
     cv::multiply(page, gain, white);
     return white;
 }
@@ -307,6 +309,13 @@ bool AreAlike(const Margins &one, const Margins &other)
     const auto [least, most] = std::minmax_element(shares.begin(), shares.end());
     return (one.arePaper || other.arePaper) && *least >= mostDarker && *most <= 1 / mostDarker &&
            *most - *least <= sameTint;
+}
+
+bool HasWhiteMargins(const cv::Mat &page)
+{
+    constexpr double white = 240;
+    const cv::Scalar colour = LookAtMargins(page).colour;
+    return std::min({colour[0], colour[1], colour[2]}) >= white;
 }
 
 // What the clean-up works on: the page between printed bands.
@@ -334,7 +343,7 @@ std::vector<CleanPart> FindCleanParts(const std::vector<cv::Mat> &pages)
 
 // The clean-up takes what is no paper for shadows. Puts back what it has spoiled on a page.
 void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &part,
-                     const Margins &other, double paper)
+                     const Margins &other, double paper, bool isOtherWhite)
 {
     constexpr double white = 240;
     const bool areAlike = AreAlike(part.margins, other);
@@ -350,10 +359,8 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
         ExposedLike(page, other).copyTo(rest);
     else if (areAlike && LookAtMargins(rest).light < white)
         WithWhiteMargins(page, part.margins).copyTo(rest);
-    else {
-        RestoreTintedPrint(page, rest, before, after);
-        RestoreBleachedPictures(page, rest, before, after);
-    }
+    else
+        RestoreLostPrint(page, rest, before, after, areAlike && isOtherWhite);
     if (part.part.size() != original.size())
         exposed.copyTo(cleaned);
     rest.copyTo(cleaned(part.part));
@@ -369,11 +376,15 @@ void RestorePictures(const cv::Mat &original, cv::Mat &picture, int pageEdge)
         pages.push_back(original.colRange(page));
     const std::vector<CleanPart> parts = FindCleanParts(pages);
     double paper = 0;
-    for (const CleanPart &part : parts)
-        paper = std::max(paper, part.margins.light);
+    std::vector<bool> areWhite;
+    for (size_t i = 0; i < pages.size(); i++) {
+        paper = std::max(paper, parts[i].margins.light);
+        areWhite.push_back(HasWhiteMargins(picture.colRange(columns[i])(parts[i].part)));
+    }
     for (size_t i = 0; i < pages.size(); i++)
         RestorePictures(pages[i], picture.colRange(columns[i]), parts[i],
-                        pages.size() == 2 ? parts[1 - i].margins : Margins(), paper);
+                        pages.size() == 2 ? parts[1 - i].margins : Margins(), paper,
+                        pages.size() == 2 && areWhite[1 - i]);
 }
 
 } // namespace

@@ -125,38 +125,6 @@ std::vector<Print> FindPrint(const EvenPage &page, double leastArea)
     return found;
 }
 
-// The pictures of which something came out white.
-cv::Mat FindBleached(const EvenPage &page, const cv::Mat &cleaned)
-{
-    constexpr double leastArea = 0.002, leastBleached = 0.0005, leastFilled = 0.5, leastOfBox = 0.6;
-    // Shading fades out everywhere, a picture at most where it is as bright as paper.
-    constexpr double leastSharp = 0.5;
-    constexpr int white = 248;
-    const cv::Mat printed = page.darkest < print;
-    cv::Mat bleached = printed & (DarkestChannel(cleaned) >= white);
-    cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
-    const auto isBleached = [&](const cv::Mat &part) {
-        return cv::countNonZero(part) >= leastBleached * lookedAt.area();
-    };
-    cv::Mat pictures = cv::Mat::zeros(lookedAt, CV_8U);
-    if (!isBleached(bleached))
-        return pictures;
-    for (const Print &found : FindPrint(page, leastArea)) {
-        cv::Mat whole = cv::Mat::zeros(lookedAt, CV_8U);
-        FillContour(whole, found.outline, 255);
-        const cv::Mat part = whole & printed;
-        if (found.sharp < leastSharp || !isBleached(part & bleached))
-            continue;
-        // A sky as bright as paper belongs to its picture; a frame only runs around paper.
-        const int area = cv::countNonZero(part);
-        if (area >= leastOfBox * found.box.area())
-            pictures(found.box) = 255;
-        else
-            pictures |= area >= leastFilled * cv::countNonZero(whole) ? whole : part;
-    }
-    return pictures;
-}
-
 // As bright as it would be on white paper.
 cv::Mat OnWhitePaper(const cv::Mat &page, const cv::Mat &paperLight)
 {
@@ -167,58 +135,6 @@ cv::Mat OnWhitePaper(const cv::Mat &page, const cv::Mat &paperLight)
     cv::divide(restored, light, restored, quiteWhite);
     restored.convertTo(restored, CV_8U);
     return restored;
-}
-
-void PutBack(const cv::Mat &page, cv::Mat &cleaned, cv::Mat pictures, const cv::Mat &paperLight)
-{
-    cv::dilate(pictures, pictures, cv::Mat::ones(3, 3, CV_8U));
-    cv::Mat mask;
-    cv::resize(pictures, mask, page.size(), 0, 0, cv::INTER_LINEAR);
-    OnWhitePaper(page, paperLight).copyTo(cleaned, mask >= 128);
-}
-
-// False where the margins are not evenly lit.
-bool RestoreInside(const cv::Mat &page, cv::Mat cleaned, const cv::Mat &before,
-                   const cv::Mat &after)
-{
-    const EvenPage even = Even(before);
-    if (even.light.empty())
-        return false;
-    const cv::Mat pictures = FindBleached(even, after);
-    if (cv::countNonZero(pictures) > 0)
-        PutBack(page, cleaned, pictures, even.light);
-    return true;
-}
-
-// What may be pictures on a page that a shadow or print crosses, each with some paper around it.
-std::vector<cv::Rect> PictureAreas(const cv::Mat &blank, cv::Size page)
-{
-    constexpr int around = 8;
-    constexpr double leastArea = 0.02, darker = 0.88;
-    const cv::Mat dark = DarkestChannel(blank);
-    std::vector<int> margins;
-    for (int y = margin; y < dark.rows - margin; y++)
-        for (const int x : {margin, dark.cols - 1 - margin})
-            margins.push_back(dark.at<uchar>(y, x));
-    for (int x = margin; x < dark.cols - margin; x++)
-        for (const int y : {margin, dark.rows - 1 - margin})
-            margins.push_back(dark.at<uchar>(y, x));
-    const auto lit = margins.begin() + static_cast<std::ptrdiff_t>(margins.size() * 3 / 4);
-    std::nth_element(margins.begin(), lit, margins.end());
-
-    const double right = static_cast<double>(page.width) / dark.cols,
-                 down = static_cast<double>(page.height) / dark.rows;
-    std::vector<cv::Rect> areas;
-    for (const Contour &outline : OuterContours(dark < darker * *lit)) {
-        const cv::Rect box = cv::boundingRect(outline);
-        const cv::Rect area(box.x - around, box.y - around, box.width + 2 * around,
-                            box.height + 2 * around);
-        if (box.area() >= leastArea * lookedAt.area() && (area & cv::Rect({}, lookedAt)) == area)
-            areas.emplace_back(
-                cv::Point(cvFloor(area.x * right), cvFloor(area.y * down)),
-                cv::Point(cvFloor(area.br().x * right), cvFloor(area.br().y * down)));
-    }
-    return areas;
 }
 
 } // namespace
@@ -249,20 +165,6 @@ cv::Mat WhitenMargins(const cv::Mat &page)
 {
     const cv::Mat light = PaperLight(WithoutWriting(page));
     return light.empty() ? cv::Mat() : OnWhitePaper(page, light);
-}
-
-void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned, const cv::Mat &before,
-                             const cv::Mat &after)
-{
-    if (RestoreInside(page, cleaned, before, after))
-        return;
-    for (const cv::Rect &area : PictureAreas(before, page.size())) {
-        if (area.empty())
-            continue;
-        const cv::Mat picture = page(area), cleanedPicture = cleaned(area);
-        RestoreInside(picture, cleanedPicture, WithoutWriting(picture),
-                      WithoutWriting(cleanedPicture));
-    }
 }
 
 } // namespace pagecam

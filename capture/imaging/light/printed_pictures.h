@@ -17,9 +17,4 @@ bool HasPictureOnPaper(const cv::Mat &blank);
 // be paper.
 cv::Mat WhitenMargins(const cv::Mat &page);
 
-// Puts printed pictures back, as bright as the paper around them was made, where the clean-up
-// painted parts of them white. Both are the same page; before and after are they without writing.
-void RestoreBleachedPictures(const cv::Mat &page, cv::Mat &cleaned, const cv::Mat &before,
-                             const cv::Mat &after);
-
 } // namespace pagecam

@@ -2,7 +2,7 @@
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/dewarp_image.h"
-#include "capture/imaging/books/tinted_print.h"
+#include "capture/imaging/books/lost_print.h"
 #include "capture/imaging/books/uneven_paper.h"
 #include "capture/imaging/light/printed_pictures.h"
 #include "testkit/pages/book_spread.h"
@@ -16,7 +16,7 @@
 #include <tuple>
 
 using pagecam::CDewarpImage;
-using pagecam::RestoreBleachedPictures;
+using pagecam::RestoreLostPrint;
 using pagecam::WithoutWriting;
 
 namespace
@@ -358,6 +358,21 @@ TEST(BookTest, UnevenLightGoesAndGrayPrintStays)
     EXPECT_EQ(cv::norm(before, photograph, cv::NORM_INF), 0);
 }
 
+// Print that only gets more light near its edges has a frame that nobody printed.
+TEST(BookTest, APaleFieldStaysEvenInUnevenLight)
+{
+    cv::Mat page = Print(1, false), light(1, 2, CV_8UC3, cv::Scalar::all(255));
+    page(cv::Rect(150, 300, 1100, 900)).setTo(cv::Scalar(205, 225, 200));
+    light.col(1).setTo(cv::Scalar::all(220));
+    cv::resize(light, light, page.size());
+    cv::multiply(page, light, page, 1 / 255.0);
+    pagecam::EvenOutPaper(page);
+    for (const int x : {170, 250, 400, 900, 1050, 1190})
+        EXPECT_NEAR(cv::mean(page(cv::Rect(x, 600, 40, 40)))[1],
+                    cv::mean(page(cv::Rect(680, 600, 40, 40)))[1], 4)
+            << x;
+}
+
 // In a steep gutter the margin at the spine is out of sight.
 TEST(BookTest, APictureInAShadowGetsWhiteMargins)
 {
@@ -656,12 +671,12 @@ TEST(BookTest, APaleSkyIsPutBackAndAShadowIsNot)
     cv::GaussianBlur(picture, shading, {}, 80);
 
     cv::Mat cleaned = white.clone();
-    RestoreBleachedPictures(picture, cleaned, WithoutWriting(picture), WithoutWriting(white));
+    RestoreLostPrint(picture, cleaned, WithoutWriting(picture), WithoutWriting(white), true);
     EXPECT_NEAR(cv::mean(cleaned(sky))[1], 150 / 0.8, 10);
     cleaned(sky + cv::Point(-10, -10) + cv::Size(20, 20)) = cv::Scalar::all(255);
     EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0) << "the paper around the picture";
     for (const cv::Mat &page : {shadow, shading}) {
-        RestoreBleachedPictures(page, cleaned, WithoutWriting(page), WithoutWriting(white));
+        RestoreLostPrint(page, cleaned, WithoutWriting(page), WithoutWriting(white), true);
         EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0);
     }
 }
@@ -675,13 +690,25 @@ TEST(BookTest, APaleColouredFieldIsPutBackAndATintedShadowIsNot)
     page(field) = cv::Scalar(176, 186, 178);
     page(cv::Rect(0, 1200, 900, 800)) = cv::Scalar(115, 120, 120);
     cleaned(patch) = cv::Scalar(225, 240, 250); // of the paper's own colour
-    pagecam::RestoreTintedPrint(page, cleaned, WithoutWriting(page), WithoutWriting(cleaned));
+    RestoreLostPrint(page, cleaned, WithoutWriting(page), WithoutWriting(cleaned), true);
     const cv::Scalar colour = cv::mean(cleaned(field));
     EXPECT_NEAR(colour[0], 255, 6);
     EXPECT_NEAR(colour[1], 255 * 186 / 200, 6);
     EXPECT_NEAR(colour[2], 255 * 178 / 210, 6);
     cleaned(field + cv::Point(-10, -10) + cv::Size(20, 20)) = cv::Scalar::all(255);
     EXPECT_EQ(cv::norm(cleaned, white, cv::NORM_INF), 0);
+}
+
+// One page must not stay cream beside a white one, but yellowed and coloured paper may.
+TEST(BookTest, PaperIsAsWhiteAsThatOfTheOtherPage)
+{
+    const cv::Mat page(2000, 1400, CV_8UC3, cv::Scalar(165, 190, 200)),
+        cream(page.size(), CV_8UC3, cv::Scalar(215, 240, 250));
+    for (const bool isWhite : {true, false}) {
+        cv::Mat cleaned = cream.clone();
+        RestoreLostPrint(page, cleaned, WithoutWriting(page), WithoutWriting(cream), isWhite);
+        EXPECT_NEAR(cv::mean(cleaned)[0], isWhite ? 255 : 215, 2);
+    }
 }
 
 // Its even ground must not pass for the paper of both pages.
