@@ -126,7 +126,7 @@ BookShape FitToRegion(const cv::Mat &region, double stiffness)
 // However high the step from it, the paper's edge just behind a narrow margin must stand a chance.
 double WorthOfStepUp(int height)
 {
-    return std::min(0.3 * height, 1.7 * std::sqrt(height));
+    return std::min(0.3 * height, 4.4 * std::pow(height, 0.25));
 }
 
 void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)

@@ -1,124 +1,131 @@
 #include "capture/imaging/sheets/printed_bands.h"
 
 #include "capture/imaging/basics/side_steps.h"
-#include "capture/imaging/sheets/even_bands.h"
+#include "capture/imaging/sheets/even_strip.h"
+#include "capture/imaging/sheets/written_strip.h"
 
 #include <algorithm>
-#include <optional>
+#include <cmath>
 
 namespace
 {
 
 // All lengths are pixels of the small picture.
-constexpr float beside = 3;       // from an edge to the colours on either side
-constexpr double leastStep = 7;   // gray levels
-constexpr double muchDarker = 36; // than the paper
+constexpr float beside = 3; // from an edge to the colours on either side
+constexpr float inset = Strip::inset;
 
-// Shadows are darker than the desk, but have its colour.
-bool MayBeShadow(const cv::Vec3f &colour, const cv::Vec3f &desk)
+// As deep as a band can be.
+Strip Beyond(const Sheet &sheet, size_t side)
 {
-    const float left = colour.dot(desk) / std::max(1.0f, desk.dot(desk));
-    constexpr double tinted = 0.1, clearTint = 12;
-    return cv::norm(colour - desk * left) <
-           std::clamp(tinted * cv::norm(desk), leastStep, clearTint);
+    constexpr double deepest = 0.25; // of the sheet
+    const auto &corners = sheet.corners;
+    const double depth = (cv::norm(corners[side] - corners[(side + 3) % 4]) +
+                          cv::norm(corners[(side + 1) % 4] - corners[(side + 2) % 4])) /
+                         2;
+    return StripBeyond(corners, side, static_cast<float>(deepest * depth));
 }
 
-bool IsNearer(const cv::Vec3f &colour, const cv::Vec3f &to, const cv::Vec3f &than)
+Strip Reversed(const Strip &strip)
 {
-    return cv::norm(colour - to) < cv::norm(colour - than);
+    return {strip.to, strip.from, strip.wayOfTo, strip.wayOfFrom, strip.length};
 }
 
-// What lies beyond a side, between the lines on which the sides next to it run.
-class Beyond
+// Along the sheet's side, out over the corner at which the strip begins.
+cv::Point2f OverCorner(const Strip &strip)
 {
-public:
-    Beyond(const cv::Mat &picture, const Sheet &sheet, size_t side)
-        : m_picture(picture),
-          m_from(sheet.corners[side]),
-          m_to(sheet.corners[(side + 1) % 4]),
-          m_way((m_to - m_from) / cv::norm(m_to - m_from)),
-          m_atFrom(m_from - sheet.corners[(side + 3) % 4]),
-          m_atTo(m_to - sheet.corners[(side + 2) % 4]),
-          m_sheetDepth(static_cast<float>(cv::norm(m_atFrom) + cv::norm(m_atTo)) / 2)
-    {
+    return (strip.from - strip.to) / cv::norm(strip.from - strip.to);
+}
+
+bool Shows(const cv::Mat &picture, cv::Point place)
+{
+    return cv::Rect({}, picture.size()).contains(place);
+}
+
+float DepthOfEvenColour(const cv::Mat &picture, const CloseView &view, const Strip &strip)
+{
+    constexpr double otherColour = 36; // gray levels
+    constexpr float clearness = 3, onPaper = -beside - Strip::pastBlur;
+    const auto paper = ColourAlong(picture, strip.From(onPaper), strip.To(onPaper));
+    const auto band = ColourAlong(picture, strip.from, strip.to);
+    if (!paper || !band || cv::norm(*paper - *band) < otherColour)
+        return 0;
+    const std::optional<float> end = EndOfEvenColour(view, strip, clearness);
+    return end ? Strip::pastBlur + *end : 0;
+}
+
+// Whether the band's colour ends at its first corner, or as a frame does: as far past that as the
+// colour along the next side reaches. What lies outside the picture may end anywhere.
+bool EndsAtCorner(const cv::Mat &picture, const CloseView &view, const Strip &band, float frame)
+{
+    constexpr float widestFrame = 22, slack = 3.5f;
+    constexpr float clearness = 2; // less will do where an edge is expected
+    const cv::Point2f away = OverCorner(band);
+    const auto endsPast = [&](float past) {
+        const Strip across{band.from + away * past, band.From(band.length) + away * past, away,
+                           away, 2 * inset};
+        return !Shows(picture, (across.from + across.to) / 2 + away * (inset + beside)) ||
+               EndOfEvenColour(view, across, clearness).value_or(HUGE_VALF) <= inset + slack;
+    };
+    return endsPast(0) || (frame > 0 && frame <= widestFrame && endsPast(frame));
+}
+
+// Mats and the stripes of cloths go on past the corners. Where a band is written on, one end will
+// do.
+bool IsBand(const cv::Mat &picture, const CloseView &view, const Sheet &sheet,
+            const std::array<float, 4> &depths, size_t side)
+{
+    Strip band = Beyond(sheet, side);
+    band.length = std::max(0.0f, depths[side] - 2.5f * Strip::pastBlur);
+    const int ends = EndsAtCorner(picture, view, band, depths[(side + 3) % 4]) +
+                     EndsAtCorner(picture, view, Reversed(band), depths[(side + 1) % 4]);
+    return ends == 2 || (ends == 1 && HasWriting(view, band));
+}
+
+bool GoesOnPastCorner(const cv::Mat &picture, const Strip &strip)
+{
+    constexpr double alike = 12; // gray levels
+    const cv::Point2f away = OverCorner(strip), start = strip.From(beside - Strip::pastBlur);
+    const cv::Point2f corner = start + away * inset;
+    const auto before = ColourAlong(picture, start, start - away * inset);
+    const auto past = ColourAlong(picture, corner + away * beside, corner + away * 2 * beside);
+    return before && past && cv::norm(*before - *past) < alike;
+}
+
+// Those that end in sharp edges, for each side; 0 where there is none.
+std::array<float, 4> DepthsOfEvenBands(const cv::Mat &picture, const CloseView &view,
+                                       const Sheet &sheet)
+{
+    std::array<float, 4> depths;
+    for (size_t side = 0; side < 4; side++)
+        depths[side] = DepthOfEvenColour(picture, view, Beyond(sheet, side));
+    // The sides of a frame stand and fall together.
+    for (std::array<float, 4> before{}; before != depths;) {
+        before = depths;
+        for (size_t side = 0; side < 4; side++)
+            if (depths[side] > 0 && !IsBand(picture, view, sheet, depths, side))
+                depths[side] = 0;
     }
+    // The sheet's own shadow is as narrow as a thin frame, but lies on two sides at most.
+    constexpr float widestShadow = 3.5f;
+    if (std::count(depths.begin(), depths.end(), 0.0f) > 1)
+        std::replace_if(
+            depths.begin(), depths.end(), [](float depth) { return depth <= widestShadow; }, 0.0f);
+    return depths;
+}
 
-    cv::Point2f From(float depth) const { return m_from + m_atFrom * (depth / m_sheetDepth); }
-    cv::Point2f To(float depth) const { return m_to + m_atTo * (depth / m_sheetDepth); }
-
-    // Of a band in any colours that differ from the desk's; 0 when there is none.
-    float DepthOfTintedBand() const
-    {
-        constexpr float deepest = 0.25f; // of the sheet
-        constexpr double leastClear = 0.85;
-        float found = 0;
-        double highest = leastStep;
-        for (float depth = beside + 1; depth < deepest * m_sheetDepth; depth++) {
-            if (!IsBand(depth))
-                continue;
-            const SideStep step = StepAlong(m_picture, From(depth), To(depth));
-            if (step.clear >= leastClear && step.height > highest) {
-                highest = step.height;
-                found = depth;
-            }
-        }
-        return found > 0 ? ExactEnd(found) : 0;
-    }
-
-private:
-    std::optional<cv::Vec3f> ColourAt(float depth) const
-    {
-        return ColourAlong(m_picture, From(depth) + m_way * beside, To(depth) - m_way * beside);
-    }
-
-    // A band is darker than the paper, and has desk on its three other sides.
-    bool IsBand(float depth) const
-    {
-        const auto paper = ColourAt(-beside), band = ColourAt(depth / 2),
-                   desk = ColourAt(depth + beside);
-        return paper && band && desk && cv::sum(*paper - *band)[0] >= 3 * muchDarker &&
-               !MayBeShadow(*band, *desk) && EndsAtCorners(depth, *band, *desk) &&
-               !ComesAgain(depth, *band, *desk);
-    }
-
-    // A mat below the sheet goes on past them.
-    bool EndsAtCorners(float depth, const cv::Vec3f &band, const cv::Vec3f &desk) const
-    {
-        constexpr float widestFrame = 10, seen = 12;
-        const auto endsAt = [&](cv::Point2f corner, cv::Point2f away) {
-            const auto past = ColourAlong(m_picture, corner + away * widestFrame,
-                                          corner + away * (widestFrame + seen));
-            return past && IsNearer(*past, desk, band) && !MayBeShadow(band, *past);
-        };
-        return endsAt(From(depth / 2), -m_way) && endsAt(To(depth / 2), m_way);
-    }
-
-    // As the stripes of a cloth do.
-    bool ComesAgain(float depth, const cv::Vec3f &band, const cv::Vec3f &desk) const
-    {
-        constexpr float widestStripe = 40;
-        for (float further = beside; further < widestStripe; further += beside)
-            if (const auto colour = ColourAt(depth + further);
-                colour && IsNearer(*colour, band, desk) && !MayBeShadow(*colour, desk))
-                return true;
-        return false;
-    }
-
-    // The step is as high wherever the edge lies between the colours that are compared.
-    float ExactEnd(float depth) const
-    {
-        constexpr float stride = 0.5f;
-        const cv::Vec3f band = *ColourAt(depth / 2), desk = *ColourAt(depth + beside);
-        float end = std::max(depth - beside, depth / 2);
-        while (end < depth + beside && IsNearer(ColourAt(end).value_or(desk), band, desk))
-            end += stride;
-        return end;
-    }
-
-    const cv::Mat &m_picture;
-    const cv::Point2f m_from, m_to, m_way, m_atFrom, m_atTo;
-    const float m_sheetDepth;
-};
+// One that runs out of the picture, and is known by the writing on it.
+float DepthOfBandToBorder(const cv::Mat &picture, const CloseView &view, const Sheet &sheet,
+                          size_t side)
+{
+    const Strip strip = Beyond(sheet, side);
+    const cv::Point2f from = strip.From(strip.length), to = strip.To(strip.length);
+    if (Shows(picture, from) || Shows(picture, to) || Shows(picture, (from + to) / 2))
+        return 0;
+    // Mats have their makers' names on them.
+    if (GoesOnPastCorner(picture, strip) || GoesOnPastCorner(picture, Reversed(strip)))
+        return 0;
+    return HasWriting(view, strip) ? strip.length : 0;
+}
 
 } // namespace
 
@@ -126,13 +133,10 @@ void ExtendOverBands(const cv::Mat &picture, const CloseView &view, Sheet &sheet
 {
     const std::array<float, 4> even = DepthsOfEvenBands(picture, view, sheet);
     for (size_t side = 0; side < 4; side++) {
-        const Beyond beyond(picture, sheet, side);
-        float depth = even[side];
-        if (depth == 0)
-            depth = beyond.DepthOfTintedBand();
-        if (depth == 0)
-            depth = DepthOfBandToBorder(picture, view, sheet, side);
-        sheet.corners[side] = beyond.From(depth);
-        sheet.corners[(side + 1) % 4] = beyond.To(depth);
+        const float depth =
+            even[side] > 0 ? even[side] : DepthOfBandToBorder(picture, view, sheet, side);
+        const Strip beyond = StripBeyond(sheet.corners, side, depth);
+        sheet.corners[side] += beyond.wayOfFrom * depth;
+        sheet.corners[(side + 1) % 4] += beyond.wayOfTo * depth;
     }
 }

@@ -535,17 +535,51 @@ def illustrated_page(dice, height, width):
     return np.rot90(np.clip(page, 0, 1), dice.one_of([0, 2]))
 
 
+def rule(dice, page):
+    """The lines, squares or dots of exercise books."""
+    apart, faint = dice.between(4.5, 13), dice.between(0.05, 0.4)
+    down, across = ((np.arange(length) % apart < 1).astype(np.float32) for length in page.shape[:2])
+    ruled = dice.one_of([lambda a, b: a + 0 * b, np.maximum, np.multiply])(down[:, None], across[None])
+    page[:] = mix(page, dice.colour((0, 0.8), (0.2, 0.8)), ruled * faint)
+
+
+def pasted_page(dice, height, width):
+    """Photographs, notes and labels glued onto a page of an album or exercise book, and written words."""
+    page = np.ones((height, width, 3), np.float32) * (paper(dice) if dice.chance(0.8) else dice.colour((0, 0.6), (0.05, 0.7)))
+    is_ruled = dice.chance(0.6)
+    if is_ruled:
+        rule(dice, page)
+    ink = dice.colour((0, 0.9), (0.05, 0.35) if page.mean() > 0.5 else (0.7, 1))
+    for _ in range(dice.one_of([0, 1, 2, 3] if is_ruled else [2, 3, 4])):  # else it would look like a desk
+        top, left = dice.whole(4, height - 40), dice.whole(4, width // 2)
+        text(dice, page[top:top + dice.whole(12, 60), left:left + dice.whole(40, width)], ink, dice.between(3, 8))
+    for _ in range(dice.one_of([1, 1, 1, 2, 3])):
+        tall, wide = (int(length * dice.between(0.15, 0.75)) for length in (height, width))
+        glued = photograph(dice, tall, wide) if dice.chance(0.7) else np.ones((tall, wide, 3), np.float32) * dice.colour((0, 0.8), (0.2, 1))
+        rim = dice.one_of([0, 0, dice.whole(2, 7)])
+        glued = cv2.copyMakeBorder(np.clip(glued, 0, 1), rim, rim, rim, rim, cv2.BORDER_CONSTANT, value=(0.95, 0.97, 0.97))
+        centre = dice.between(wide * 0.4, width - wide * 0.4), dice.between(tall * 0.4, height - tall * 0.4)
+        matrix = cv2.getRotationMatrix2D((wide / 2 + rim, tall / 2 + rim), dice.rng.normal() * dice.one_of([0, 1, 4]), 1)
+        matrix[:, 2] += np.float32(centre) - (wide / 2 + rim, tall / 2 + rim)
+        cover = cv2.warpAffine(np.ones(glued.shape[:2], np.float32), matrix, (width, height))
+        page *= (1 - dice.between(0, 0.3) * cv2.GaussianBlur(cover, (0, 0), dice.between(0.6, 2)))[..., None]
+        page = page * (1 - cover)[..., None] + cv2.warpAffine(glued, matrix, (width, height), borderMode=cv2.BORDER_REPLICATE) * cover[..., None]
+    return np.clip(page, 0, 1)
+
+
 def easily_lost(dice):
     """A page that is easily taken for a desk when it fills the photograph."""
     long_side, ratio = dice.whole(230, 380), dice.one_of([1.414, 1.414, 1.294, 1.333, 1.5])
     height, width = (long_side, int(long_side / ratio))[::dice.one_of([1, -1])]
     kind = dice.rng.random()
-    if kind < 0.35:
+    if kind < 0.25:
         page = bare_cover(dice, height, width)
-    elif kind < 0.6:
+    elif kind < 0.45:
         page = framed_page(dice, height, width)
-    elif kind < 0.8:
+    elif kind < 0.6:
         page = illustrated_page(dice, height, width)
+    elif kind < 0.85:
+        page = pasted_page(dice, height, width)
     else:
         page = np.clip(photograph(dice, height, width), 0, 1)
     return np.ascontiguousarray(page), shape(dice, height, width)
@@ -793,13 +827,20 @@ class Scene:
 
     def put_below(self, quad, is_book):
         """What is larger than the sheet on it: a book's cover and its other leaves, a clipboard, a
-        folder, a mat with marks where a sheet belongs."""
+        folder, open or not, a mat with marks where a sheet belongs."""
         dice, size = self.dice, (250, 250)
         plain = np.ones((*size, 3), np.float32) * dice.colour((0, 0.9), dice.one_of([(0.03, 0.3), (0.1, 0.95)]))
         plain *= (1 + dice.between(0, 0.15) * dice.clouds(*size, dice.between(2, 60)))[..., None]
         centre = quad.mean(0)
         grown = lambda least, most: centre + (quad - centre) * dice.rng.uniform(least, most, 2) + dice.rng.normal(0, 2, 2)
         if not is_book and dice.chance(0.25):
+            folder, at = np.float32(grown(1.02, 1.15)), dice.whole(0, 3)
+            folder[[at, (at + 1) % 4]] = 2 * folder[[at, (at + 1) % 4]] - folder[[at - 1, (at + 2) % 4]]  # its other half
+            fold = 125 + dice.whole(0, 12) * np.int32([-1, 1])
+            (plain if at % 2 == 0 else plain.swapaxes(0, 1))[[*fold, *fold + 1]] *= dice.between(0.4, 1.2)
+            self.put(plain, shape(dice, *size, dice.one_of([0, 0.02])), folder, 1)
+            return
+        if not is_book and dice.chance(0.3):
             self.put(plain, shape(dice, *size, 0.03), np.float32(grown(1.04, 1.3)), 1)
             self.clip = True
             return
