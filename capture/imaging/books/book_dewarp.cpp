@@ -12,6 +12,8 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include <algorithm>
+
 namespace pagecam
 {
 
@@ -78,6 +80,14 @@ bool FindWholeBook(const cv::Mat &photograph, FoundBook &book)
     return false;
 }
 
+// Small books would lose their page numbers to a margin that large ones don't miss. The edge is
+// known to a few pixels only: no print is trimmed for that.
+int ToTrim(int margin, int width)
+{
+    constexpr int large = 2000;
+    return margin * std::min(width, large) / large - width / 400;
+}
+
 } // namespace
 
 bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEdge, int margin,
@@ -93,9 +103,8 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     if (!FindWholeBook(source, book))
         return false;
     const FlatGrid grid(book.shape, source.size());
-    // The edge is known to a few pixels only: no print is trimmed for that.
-    const int trim = margin - grid.Size().width / 400;
-    const cv::Range columns(trim, grid.Size().width - trim);
+    const int width = grid.Size().width, trim = ToTrim(margin, width);
+    const cv::Range columns(trim, width - trim);
     if (columns.size() < 1)
         return false;
     cv::Mat flat = grid.Flatten(source, columns);
