@@ -339,12 +339,26 @@ void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
     book.hasSpine = spine >= 0 || RisesFromSpine(book.shape);
 }
 
+// How far the upper and the lower edges of the pages lie apart, at most.
+double MovedBy(const BookShape &before, const BookShape &after)
+{
+    constexpr int places = 8; // of each page
+    double farthest = 0;
+    for (int i = -places; i <= places; i++)
+        for (const int down : {0, 1}) {
+            const double along = static_cast<double>(i) / places;
+            farthest = std::max(farthest, cv::norm(after.At(along, down) - before.At(along, down)));
+        }
+    return farthest;
+}
+
 } // namespace
 
 FoundBook FindBook(const cv::Mat &photograph, Search search)
 {
     constexpr double scale = 0.2;
-    constexpr int fewestPixels = 60, rounds = 3;
+    constexpr int fewestPixels = 60, mostRounds = 8;
+    constexpr double settled = 0.0005; // of the picture's width
     const cv::Mat small = Shrink(photograph, scale);
     FoundBook book;
     if (std::min(small.cols, small.rows) < fewestPixels)
@@ -358,8 +372,12 @@ FoundBook FindBook(const cv::Mat &photograph, Search search)
         view.map = PageMap(view.small);
     }
     book = search == Search::ByMap ? FindOnMap(view) : FindOutline(view);
-    for (int round = 0; round < rounds && book.IsSupported(); round++)
+    for (int round = 0; round < mostRounds && book.IsSupported(); round++) {
+        const BookShape before = book.shape;
         FitToPrint(photograph, view, book);
+        if (MovedBy(before, book.shape) < settled)
+            break;
+    }
     return book;
 }
 
