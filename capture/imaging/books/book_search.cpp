@@ -357,7 +357,7 @@ double MovedBy(const BookShape &before, const BookShape &after)
 FoundBook FindBook(const cv::Mat &photograph, Search search)
 {
     constexpr double scale = 0.2;
-    constexpr int fewestPixels = 60, mostRounds = 8;
+    constexpr int fewestPixels = 60, mostRounds = 5;
     constexpr double settled = 0.0005; // of the picture's width
     const cv::Mat small = Shrink(photograph, scale);
     FoundBook book;
