@@ -17,17 +17,54 @@ const cv::Size inputSize(256, 192);
 
 TrainedNetwork pageMap(trainedPageMap, trainedPageMapEnd);
 
-// How likely each cell is what a plane of the answer stands for.
-cv::Mat LikelinessIn(cv::Mat &told, int plane, bool isUpright)
+// The odds that each cell belongs to the sheet, and to a paper over its edge.
+struct Odds
 {
-    const cv::Mat odds(told.size[2], told.size[3], CV_32F, told.ptr<float>(0, plane));
+    cv::Mat sheet, overEdge;
+};
+
+// Of a picture of the input's size.
+Odds AskFor(const cv::Mat &picture)
+{
+    const cv::Mat input =
+        cv::dnn::blobFromImage(picture, 1 / 255.0, inputSize, cv::Scalar::all(127.5));
+    cv::Mat told = pageMap.Run(input);
+    const auto plane = [&told](int which) {
+        return cv::Mat(told.size[2], told.size[3], CV_32F, told.ptr<float>(0, which)).clone();
+    };
+    return {plane(0), plane(1)};
+}
+
+cv::Mat ToLikeliness(const cv::Mat &odds)
+{
     cv::Mat likeliness;
     // Sharpened, since traces of doubt all over the desk add up to more than a small card.
     cv::exp(-2 * odds, likeliness);
-    likeliness = 1 / (1 + likeliness);
-    if (isUpright)
-        cv::transpose(likeliness, likeliness);
-    return likeliness;
+    return 1 / (1 + likeliness);
+}
+
+// Along its edge any sheet is unsure; here it's more than that.
+bool IsInDoubt(const Odds &odds)
+{
+    constexpr double usual = 2.2;
+    const cv::Mat likeliness = ToLikeliness(odds.sheet);
+    const double doubt = 4 * (cv::sum(likeliness)[0] - likeliness.dot(likeliness));
+    return doubt > usual * std::sqrt(std::max(1.0, cv::sum(likeliness)[0]));
+}
+
+// Looks again from the other side of the desk when in doubt: both views seldom err alike.
+Odds LookAt(const cv::Mat &picture)
+{
+    const Odds odds = AskFor(picture);
+    if (!IsInDoubt(odds))
+        return odds;
+    const auto turned = [](const cv::Mat &upright) {
+        cv::Mat flipped;
+        cv::flip(upright, flipped, -1);
+        return flipped;
+    };
+    const Odds other = AskFor(turned(picture));
+    return {(odds.sheet + turned(other.sheet)) / 2, (odds.overEdge + turned(other.overEdge)) / 2};
 }
 
 cv::Mat Resized(const cv::Mat &likeliness, cv::Size size)
@@ -51,11 +88,14 @@ PageMap::PageMap(const cv::Mat &picture)
         cv::transpose(small, small);
     if (small.channels() == 1)
         cv::cvtColor(small, small, cv::COLOR_GRAY2BGR);
-    const cv::Mat input =
-        cv::dnn::blobFromImage(small, 1 / 255.0, inputSize, cv::Scalar::all(127.5));
-    cv::Mat told = pageMap.Run(input);
-    SetSheet(LikelinessIn(told, 0, isUpright));
-    m_overEdge = LikelinessIn(told, 1, isUpright);
+    const Odds odds = LookAt(small);
+    m_overEdge = ToLikeliness(odds.overEdge);
+    cv::Mat sheet = ToLikeliness(odds.sheet);
+    if (isUpright) {
+        cv::transpose(m_overEdge, m_overEdge);
+        cv::transpose(sheet, sheet);
+    }
+    SetSheet(sheet);
     m_cell = {static_cast<double>(picture.cols) / m_likeliness.cols,
               static_cast<double>(picture.rows) / m_likeliness.rows};
 }
