@@ -109,6 +109,16 @@ void AddEnclosed(cv::Mat &paper, const cv::Mat &even, const cv::Mat &colours)
     });
 }
 
+// Paper has gaps where something is printed; in a photograph of sand or mist they are everywhere.
+bool IsMottled(const cv::Mat &part)
+{
+    constexpr int gaps = 7;
+    constexpr double leastWhole = 0.8;
+    cv::Mat whole;
+    cv::morphologyEx(part, whole, cv::MORPH_CLOSE, cv::Mat::ones(gaps, gaps, CV_8U));
+    return cv::countNonZero(part) < leastWhole * cv::countNonZero(whole);
+}
+
 } // namespace
 
 cv::Mat Logarithms(const cv::Mat &withoutWriting)
@@ -154,7 +164,8 @@ cv::Mat FindBarePaper(const cv::Mat &colours)
     const cv::Mat even = FindEven(colours), rim = RimOf(colours.size());
     cv::Mat paper = cv::Mat::zeros(colours.size(), CV_8U);
     ForEachPart(even, [&](const cv::Mat &part, cv::Rect box, int) {
-        if (cv::countNonZero(part & rim(box)) >= leastOfRim * cv::countNonZero(rim))
+        if (cv::countNonZero(part & rim(box)) >= leastOfRim * cv::countNonZero(rim) &&
+            !IsMottled(part))
             paper(box).setTo(255, part);
     });
     if (cv::countNonZero(paper) == 0)

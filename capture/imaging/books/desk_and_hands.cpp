@@ -23,61 +23,67 @@ bool IsWedgeAtFold(const Contour &dark, int spine, cv::Size spread)
     constexpr double mostFilled = 0.7; // of the box around it
     const cv::Rect box = cv::boundingRect(dark);
     const int reach = spread.width / 10;
-    return spine > 0 && box.x > spine - reach && box.br().x < spine + reach &&
+    return spine > 0 && box.y == 0 && box.x > spine - reach && box.br().x < spine + reach &&
            box.height < spread.height / 15 && cv::contourArea(dark) < mostFilled * box.area();
 }
 
-// Fills the gaps in what is no thin line.
-cv::Mat WithoutGaps(const cv::Mat &row, int gap)
+cv::Mat WithoutLines(const cv::Mat &dark)
 {
-    constexpr int thickest = 7; // of lines
+    constexpr int thickest = 7;
     cv::Mat thick;
-    cv::morphologyEx(row, thick, cv::MORPH_OPEN, cv::Mat::ones(1, thickest, CV_8U));
-    cv::morphologyEx(thick, thick, cv::MORPH_CLOSE, cv::Mat::ones(1, gap, CV_8U));
-    return row | thick;
+    cv::morphologyEx(dark, thick, cv::MORPH_OPEN, cv::Mat::ones(1, thickest, CV_8U));
+    return thick;
 }
 
-// The outline of the pages is known to a few pixels: no more than that of the desk shows along the
-// upper edge, or of the pages below. What goes on further in is print, with all that lies between.
-cv::Mat DeskAbove(const cv::Mat &dark, int depth, int spine)
+// How much of the desk may show: the outline of the pages is known to a few pixels. The pages below
+// show as a strip all along the side.
+int DepthOfDesk(const cv::Mat &dark, int usual)
+{
+    constexpr double nearlyAll = 0.7 * 255, little = 0.2 * 255;
+    const bool isStrip =
+        cv::mean(dark.row(usual))[0] > nearlyAll && cv::mean(dark.row(2 * usual))[0] < little;
+    return isStrip ? 2 * usual : usual;
+}
+
+// Takes the desk along the upper edge out of what is dark. What goes on further in is print, with
+// all that lies between.
+void ClearDeskAbove(cv::Mat &dark, int usualDepth, int spine)
 {
     constexpr int edge = 3; // may have the colours of both
-    const auto share = [&](int row) { return cv::mean(dark.row(row))[0] / 255; };
-    if (share(depth) > 0.7 && share(2 * depth) < 0.2)
-        depth *= 2;
-    cv::Mat desk = cv::Mat::zeros(dark.size(), CV_8U), print = dark.row(depth).clone();
-    cv::Mat deeper = desk.rowRange(depth, dark.rows), further;
-    cv::morphologyEx(dark.rowRange(depth, dark.rows), further, cv::MORPH_OPEN,
-                     cv::Mat::ones(1, 7, CV_8U)); // without the fold
-    for (const Contour &contour : OuterContours(further)) {
-        const cv::Rect box = cv::boundingRect(contour);
-        if (box.y > 0 || !IsWedgeAtFold(contour, spine, dark.size()))
-            continue;
-        FillContour(deeper, contour, 255);
-        print.colRange(box.x, box.br().x) = 0;
-    }
-    cv::Mat run = ~WithoutGaps(print, dark.cols / 30);
+    const int depth = DepthOfDesk(dark, usualDepth), gap = dark.cols / 30;
+    cv::Mat deeper = dark.rowRange(depth, dark.rows / 8 + 2 * depth),
+            print = dark.row(depth).clone();
+    for (const Contour &contour : OuterContours(WithoutLines(deeper)))
+        if (IsWedgeAtFold(contour, spine, dark.size())) {
+            FillContour(deeper, contour, 0);
+            const cv::Rect box = cv::boundingRect(contour);
+            print.colRange(box.x, box.br().x) = 0;
+        }
+    cv::Mat thick;
+    cv::morphologyEx(WithoutLines(print), thick, cv::MORPH_CLOSE, cv::Mat::ones(1, gap, CV_8U));
+    cv::Mat desk = ~(print | thick);
     for (int y = 0; y < depth; y++) {
+        cv::Mat row = dark.row(y);
         if (y >= edge)
-            run &= dark.row(y);
-        run.copyTo(desk.row(y));
+            desk &= row;
+        row.setTo(0, desk);
     }
-    return desk;
 }
 
 cv::Mat FindDesk(const cv::Mat &cleaned, int spine)
 {
     constexpr int slivers = 120; // make up the spread's width
     const int depth = std::max(cleaned.cols / slivers, 1);
-    cv::Mat dark = DarkestChannel(cleaned) < white, desk = cv::Mat::zeros(dark.size(), CV_8U);
-    for (int turn = 0; turn < 4; turn++) {
-        const int fold = turn % 2 ? -1 : turn ? dark.cols - spine : spine;
-        if (dark.rows > 2 * depth)
-            desk |= DeskAbove(dark, depth, fold);
-        cv::rotate(dark, dark, cv::ROTATE_90_CLOCKWISE);
-        cv::rotate(desk, desk, cv::ROTATE_90_CLOCKWISE);
+    const cv::Mat dark = DarkestChannel(cleaned) < white;
+    cv::Mat print = dark.clone();
+    if (std::min(dark.rows, dark.cols) < 8 * depth)
+        return dark & ~print;
+    for (int turn = 0; turn < 8; turn++) { // the corners go in the second round
+        const int above[] = {spine, -1, print.cols - spine, -1};
+        ClearDeskAbove(print, depth, spine > 0 ? above[turn % 4] : -1);
+        cv::rotate(print, print, cv::ROTATE_90_CLOCKWISE);
     }
-    return desk;
+    return dark & ~print;
 }
 
 // The fold is a faint line down the page, or pieces of one, with paper on both sides.
@@ -108,20 +114,21 @@ bool HasCorners(const Contour &outline)
     const cv::Rect2f inner(static_cast<float>(box.x) + off, static_cast<float>(box.y) + off,
                            static_cast<float>(box.width - 1) - 2 * off,
                            static_cast<float>(box.height - 1) - 2 * off);
-    const cv::Point2f corners[] = {inner.tl(), inner.br(), {inner.x, inner.br().y},
-                                   {inner.br().x, inner.y}};
+    const cv::Point2f corners[] = {
+        inner.tl(), inner.br(), {inner.x, inner.br().y}, {inner.br().x, inner.y}};
     return std::all_of(std::begin(corners), std::end(corners), [&](cv::Point2f corner) {
         return cv::pointPolygonTest(outline, corner, false) >= 0;
     });
 }
 
 // Fingers come in over an edge, lie on paper and mostly have the colours of skin.
-bool IsHand(const Contour &outline, const cv::Mat &skin, const cv::Mat &paper)
+bool IsHand(const Contour &outline, const cv::Mat &skin, const cv::Mat &tinted,
+            const cv::Mat &paper)
 {
     constexpr int shade = 9, around = 25;
-    constexpr double leastSkin = 0.6, leastPaper = 0.25;
+    constexpr double leastSkin = 0.6, leastPaper = 0.45;
     const cv::Rect box = cv::boundingRect(outline);
-    if (!ReachesBorder(outline, skin.size()) || std::min(box.width, box.height) > skin.cols / 6 ||
+    if (!ReachesBorder(outline, skin.size()) || std::max(box.width, box.height) > skin.cols / 4 ||
         HasCorners(outline))
         return false;
     cv::Mat inside = cv::Mat::zeros(skin.size(), CV_8U), near, rim;
@@ -129,7 +136,7 @@ bool IsHand(const Contour &outline, const cv::Mat &skin, const cv::Mat &paper)
     cv::dilate(inside, near, cv::Mat::ones(shade, shade, CV_8U));
     cv::dilate(inside, rim, cv::Mat::ones(around, around, CV_8U));
     return cv::mean(skin, inside)[0] > leastSkin * 255 &&
-           cv::mean(paper, rim & ~near)[0] > leastPaper * 255;
+           cv::mean(paper, rim & ~near & ~tinted)[0] > leastPaper * 255;
 }
 
 cv::Mat FindHands(const cv::Mat &cleaned)
@@ -149,7 +156,7 @@ cv::Mat FindHands(const cv::Mat &cleaned)
     const cv::Mat paper = DarkestChannel(small) >= white;
     cv::Mat found = cv::Mat::zeros(skin.size(), CV_8U);
     for (const Contour &outline : OuterContours(tinted))
-        if (IsHand(outline, skin, paper))
+        if (IsHand(outline, skin, tinted, paper))
             FillContour(found, outline, 255);
     cv::dilate(found, found, cv::Mat::ones(3, 3, CV_8U)); // its edge is half paper
     cv::resize(found, hands, hands.size(), 0, 0, cv::INTER_LINEAR);
@@ -157,10 +164,9 @@ cv::Mat FindHands(const cv::Mat &cleaned)
 }
 
 // And the soft edges that such things leave on paper.
-void Whiten(cv::Mat &cleaned, const cv::Mat &found)
+void Whiten(cv::Mat &cleaned, const cv::Mat &found, int around)
 {
     constexpr int pale = 150;
-    const int around = std::max(cleaned.rows, cleaned.cols) / 150;
     cv::Mat halo;
     cv::dilate(found, halo, cv::Mat::ones(2 * around + 1, 2 * around + 1, CV_8U));
     cleaned.setTo(cv::Scalar::all(255), found | (halo & (DarkestChannel(cleaned) > pale)));
@@ -170,9 +176,9 @@ void Whiten(cv::Mat &cleaned, const cv::Mat &found)
 
 void WhitenDeskAndHands(cv::Mat &cleaned, int spine)
 {
-    Whiten(cleaned, FindHands(cleaned));
-    Whiten(cleaned, FindDesk(cleaned, spine));
-    cleaned.setTo(cv::Scalar::all(255), FindFold(cleaned, spine));
+    Whiten(cleaned, FindHands(cleaned), cleaned.cols / 150);
+    Whiten(cleaned, FindDesk(cleaned, spine), 2);
+    Whiten(cleaned, FindFold(cleaned, spine), 1);
 }
 
 } // namespace pagecam

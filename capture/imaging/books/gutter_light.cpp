@@ -147,7 +147,7 @@ void Lighten(cv::Mat side)
 // another. None where the rows say different things: that is print.
 std::optional<cv::Scalar> LostInFold(const cv::Mat &colours, int fold, int paper)
 {
-    constexpr float mostApart = 0.25f;
+    constexpr float leastApart = 0.06f, mostApart = 0.25f;
     constexpr double leastLost = -0.3, mostLostThere = 1.5;
     cv::Scalar lost;
     for (int channel = 0; channel < 3; channel++) {
@@ -156,7 +156,8 @@ std::optional<cv::Scalar> LostInFold(const cv::Mat &colours, int fold, int paper
             darker.push_back(colours.at<cv::Vec3f>(i, paper)[channel] -
                              colours.at<cv::Vec3f>(i, fold)[channel]);
         std::sort(darker.begin(), darker.end());
-        if (darker[blocks - 2] - darker[1] >= mostApart)
+        const float half = std::abs(darker[blocks / 2]) / 2; // where a faint line ends
+        if (darker[blocks - 2] - darker[1] >= std::clamp(half, leastApart, mostApart))
             return {};
         lost[channel] = std::clamp<double>(darker[blocks / 2], leastLost, mostLostThere);
     }
