@@ -216,8 +216,6 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     if (part.part.size() != original.size())
         exposed.copyTo(cleaned);
     rest.copyTo(cleaned(part.part));
-    for (const cv::Rect &tab : FindTabs(original))
-        exposed(tab).copyTo(cleaned(tab));
 }
 
 void RestorePictures(const cv::Mat &original, cv::Mat &picture, int pageEdge)
