@@ -109,11 +109,14 @@ void AddEnclosed(cv::Mat &paper, const cv::Mat &even, const cv::Mat &colours)
     });
 }
 
-// Paper has gaps where something is printed; in a photograph of sand or mist they are everywhere.
-bool IsMottled(const cv::Mat &part)
+// A pale photograph of sand or snow has gaps everywhere. So has most of a page in small print, but
+// no lesser part of its paper.
+bool IsMottled(const cv::Mat &part, cv::Size page)
 {
     constexpr int gaps = 7;
-    constexpr double leastWhole = 0.8;
+    constexpr double leastWhole = 0.8, most = 0.25;
+    if (cv::countNonZero(part) > most * page.area())
+        return false;
     cv::Mat whole;
     cv::morphologyEx(part, whole, cv::MORPH_CLOSE, cv::Mat::ones(gaps, gaps, CV_8U));
     return cv::countNonZero(part) < leastWhole * cv::countNonZero(whole);
@@ -165,7 +168,7 @@ cv::Mat FindBarePaper(const cv::Mat &colours)
     cv::Mat paper = cv::Mat::zeros(colours.size(), CV_8U);
     ForEachPart(even, [&](const cv::Mat &part, cv::Rect box, int) {
         if (cv::countNonZero(part & rim(box)) >= leastOfRim * cv::countNonZero(rim) &&
-            !IsMottled(part))
+            !IsMottled(part, colours.size()))
             paper(box).setTo(255, part);
     });
     if (cv::countNonZero(paper) == 0)
