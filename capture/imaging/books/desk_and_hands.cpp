@@ -141,9 +141,9 @@ bool IsHand(const Contour &outline, const cv::Mat &skin, const cv::Mat &tinted,
 
 cv::Mat FindHands(const cv::Mat &cleaned)
 {
-    constexpr int width = 800, thinnest = 9, pale = 220, white = 235;
+    constexpr int width = 800, thinnest = 9, pale = 220, bare = 235;
     cv::Mat hands = cv::Mat::zeros(cleaned.size(), CV_8U);
-    if (cleaned.channels() < 3)
+    if (cleaned.channels() != 3)
         return hands;
     cv::Mat small, channels[3];
     cv::resize(cleaned, small, {width, std::max(1, cleaned.rows * width / cleaned.cols)}, 0, 0,
@@ -153,7 +153,7 @@ cv::Mat FindHands(const cv::Mat &cleaned)
     const cv::Mat skin = (blue < green) & (green < 0.94 * red) & (blue < 0.85 * red);
     cv::Mat tinted = (blue < pale) & (blue < 0.95 * red); // with the hand's edges in the shade
     cv::morphologyEx(tinted, tinted, cv::MORPH_OPEN, cv::Mat::ones(thinnest, thinnest, CV_8U));
-    const cv::Mat paper = DarkestChannel(small) >= white;
+    const cv::Mat paper = DarkestChannel(small) >= bare;
     cv::Mat found = cv::Mat::zeros(skin.size(), CV_8U);
     for (const Contour &outline : OuterContours(tinted))
         if (IsHand(outline, skin, tinted, paper))
