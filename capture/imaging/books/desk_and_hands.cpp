@@ -139,6 +139,18 @@ bool IsHand(const Contour &outline, const cv::Mat &skin, const cv::Mat &tinted,
            cv::mean(paper, rim & ~near & ~tinted)[0] > leastPaper * 255;
 }
 
+// Black is no colour of skin: at a hand's edge it's a letter.
+cv::Mat LettersBeside(const cv::Mat &cleaned, const cv::Mat &hands)
+{
+    constexpr int edge = 13;
+    constexpr double mostColour = 0.2;
+    cv::Mat inner;
+    cv::erode(hands, inner, cv::Mat::ones(edge, edge, CV_8U));
+    cv::resize(inner, inner, cleaned.size(), 0, 0, cv::INTER_NEAREST);
+    const cv::Mat light = BrightestChannel(cleaned);
+    return ~inner & (light < 128) & (DarkestChannel(cleaned) > (1 - mostColour) * light);
+}
+
 cv::Mat FindHands(const cv::Mat &cleaned)
 {
     constexpr int width = 800, thinnest = 9, pale = 220, bare = 235;
@@ -160,7 +172,7 @@ cv::Mat FindHands(const cv::Mat &cleaned)
             FillContour(found, outline, 255);
     cv::dilate(found, found, cv::Mat::ones(3, 3, CV_8U)); // its edge is half paper
     cv::resize(found, hands, hands.size(), 0, 0, cv::INTER_LINEAR);
-    return hands >= 128;
+    return (hands >= 128) & ~LettersBeside(cleaned, found);
 }
 
 // And the soft edges that such things leave on paper.
