@@ -109,6 +109,19 @@ void AddEnclosed(cv::Mat &paper, const cv::Mat &even, const cv::Mat &colours)
     });
 }
 
+// A pale photograph of sand or snow has gaps everywhere. So has most of a page in small print, but
+// no lesser part of its paper.
+bool IsMottled(const cv::Mat &part, cv::Size page)
+{
+    constexpr int gaps = 7;
+    constexpr double leastWhole = 0.8, most = 0.25;
+    if (cv::countNonZero(part) > most * page.area())
+        return false;
+    cv::Mat whole;
+    cv::morphologyEx(part, whole, cv::MORPH_CLOSE, cv::Mat::ones(gaps, gaps, CV_8U));
+    return cv::countNonZero(part) < leastWhole * cv::countNonZero(whole);
+}
+
 } // namespace
 
 cv::Mat Logarithms(const cv::Mat &withoutWriting)
@@ -154,7 +167,8 @@ cv::Mat FindBarePaper(const cv::Mat &colours)
     const cv::Mat even = FindEven(colours), rim = RimOf(colours.size());
     cv::Mat paper = cv::Mat::zeros(colours.size(), CV_8U);
     ForEachPart(even, [&](const cv::Mat &part, cv::Rect box, int) {
-        if (cv::countNonZero(part & rim(box)) >= leastOfRim * cv::countNonZero(rim))
+        if (cv::countNonZero(part & rim(box)) >= leastOfRim * cv::countNonZero(rim) &&
+            !IsMottled(part, colours.size()))
             paper(box).setTo(255, part);
     });
     if (cv::countNonZero(paper) == 0)

@@ -4,6 +4,7 @@
 #include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_light.h"
+#include "capture/imaging/books/desk_and_hands.h"
 #include "capture/imaging/books/dewarp_image.h"
 #include "capture/imaging/books/lost_print.h"
 #include "capture/imaging/books/page_margins.h"
@@ -21,77 +22,12 @@ namespace pagecam
 namespace
 {
 
-using Contour = std::vector<cv::Point>;
-
-void PaintWithRim(cv::Mat &mask, const Contour &contour)
-{
-    cv::drawContours(mask, std::vector<Contour>{contour}, 0, 255, 3);
-    FillContour(mask, contour, 255);
-}
-
-int MeanOver(const cv::Mat &picture, const Contour &points)
-{
-    long long sum = 0;
-    for (const cv::Point &point : points)
-        sum += picture.at<uchar>(point);
-    return static_cast<int>(sum / static_cast<long long>(points.size()));
-}
-
-bool TouchesBorder(cv::Rect box, cv::Size picture)
-{
-    return box.x < 2 || box.y < 2 || box.br().x >= picture.width - 2 ||
-           box.br().y >= picture.height - 2;
-}
-
-// Small things at the border, and faint ones in the side margins.
-bool IsMarginNoise(const Contour &contour, const cv::Mat &gradient, int sharp)
-{
-    const cv::Rect box = cv::boundingRect(contour);
-    const int sideBand = static_cast<int>(static_cast<float>(gradient.cols) * 0.05f);
-    if (TouchesBorder(box, gradient.size()) && std::min(box.width, box.height) < 2 * sideBand)
-        return true;
-    const bool inSideBand = box.br().x < sideBand || box.x > gradient.cols - sideBand;
-    return inSideBand && MeanOver(gradient, contour) < sharp;
-}
-
-// A tall, thin blob along the spine.
-bool IsSpineNoise(cv::Rect box, int pageEdge, int columns)
-{
-    return pageEdge > 0 && pageEdge < columns && box.x > pageEdge - 25 &&
-           box.br().x < pageEdge + 25 && 2 * box.width < box.height;
-}
-
-// The left and the right band of a spread, where the desk shows.
-cv::Mat SideBands(cv::Size size, float ratio)
-{
-    cv::Mat bands = cv::Mat::zeros(size, CV_8U);
-    const int width = static_cast<int>(static_cast<float>(size.width) * ratio);
-    const int right = static_cast<int>((1 - ratio) * static_cast<float>(size.width));
-    bands.colRange(0, width).setTo(255);
-    bands.colRange(right, std::min(right + width, size.width)).setTo(255);
-    return bands;
-}
-
-// What is dark at the sides. What goes on into the page is no desk.
-cv::Mat DarkSides(const cv::Mat &picture, float ratio)
-{
-    const int depth = static_cast<int>(static_cast<float>(picture.cols) * ratio);
-    cv::Mat dark = DarkestChannel(picture) <= 245, sides = cv::Mat::zeros(picture.size(), CV_8U);
-    cv::dilate(dark, dark, cv::getStructuringElement(cv::MORPH_ELLIPSE, {5, 5}));
-    for (const Contour &contour : OuterContours(dark)) {
-        const cv::Rect box = cv::boundingRect(contour);
-        if ((box.x < 2 || box.br().x >= picture.cols - 2) && box.width <= depth)
-            FillContour(sides, contour, 255);
-    }
-    return sides;
-}
-
 // The outlines of letters: edges that belong to nothing larger.
 cv::Mat LetterEdges(const cv::Mat &picture)
 {
     cv::Mat edges;
     cv::Canny(ToGray(picture), edges, 60, 180);
-    for (const Contour &contour : OuterContours(edges)) {
+    for (const std::vector<cv::Point> &contour : OuterContours(edges)) {
         const cv::Rect box = cv::boundingRect(contour);
         if (std::max(box.width, box.height) > 48)
             FillContour(edges, contour, 0);
@@ -201,90 +137,6 @@ cv::Mat BlackAndWhite(const cv::Mat &page)
     return result;
 }
 
-// Desk and dark spots lie along the rims of the pages, on white paper. What reaches further in or
-// lies on a picture is print.
-void KeepOnlySpots(cv::Mat &noise, const cv::Mat &evened, int pageEdge, float ratio)
-{
-    constexpr int white = 235, near = 21, leastPaper = 255 / 4; // around a spot
-    const int depth = static_cast<int>(static_cast<float>(noise.cols) * ratio);
-    cv::Mat paper;
-    cv::blur(DarkestChannel(evened) >= white, paper, {near, near});
-    for (const Contour &contour : OuterContours(noise)) {
-        const cv::Rect box = cv::boundingRect(contour);
-        const bool isRim = box.br().x <= depth || box.x >= noise.cols - depth ||
-                           box.br().y <= depth || box.y >= noise.rows - depth ||
-                           (box.x > pageEdge - depth && box.br().x < pageEdge + depth);
-        if (!isRim || MeanOver(paper, contour) < leastPaper)
-            FillContour(noise, contour, 0);
-    }
-}
-
-// The desk shows as a strip along the page's rim, and a thumb has the colours of skin: what else
-// comes in over the side is print.
-void KeepPrintAtSides(cv::Mat &noise, const cv::Mat &picture)
-{
-    const int widestStrip = picture.cols / 40;
-    if (picture.channels() < 3)
-        return;
-    for (const Contour &contour : OuterContours(noise)) {
-        const cv::Rect box = cv::boundingRect(contour);
-        if ((box.x >= 2 && box.br().x < picture.cols - 2) ||
-            std::min(box.width, box.height) <= widestStrip || 2 * box.height >= picture.rows)
-            continue;
-        const cv::Scalar colour = cv::mean(picture(box), noise(box));
-        if (colour[2] <= colour[1] || colour[1] <= colour[0])
-            FillContour(noise, contour, 0);
-    }
-}
-
-// Dark blobs fade into the paper around them: that goes too, but nothing that belongs to the page.
-cv::Mat WithHalo(const cv::Mat &noise, const cv::Mat &content)
-{
-    const int reach = std::max(noise.rows, noise.cols) / 100;
-    cv::Mat halo, kept;
-    cv::dilate(noise, halo, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
-    cv::dilate(content, kept, cv::Mat::ones(5, 5, CV_8U));
-    return noise | (halo & ~kept);
-}
-
-// A hand or a shadow touches words, ruled lines and tables, and small print near the rim looks like
-// spots. All that is thin strokes, darker than the pale ground on both sides, that end before
-// the border. Long ones may be the rim of a page or the fold.
-cv::Mat FindStrokes(const cv::Mat &dark, const cv::Mat &ground, const cv::Mat &within)
-{
-    constexpr double darker = 0.88;
-    constexpr int pale = 128, smallest = 4, steepest = 4;
-    constexpr int around = 4;                                 // for hairlines and dots
-    const int highest = dark.rows / 25, widest = 4 * highest; // letters may run together
-    const int rim = dark.rows / 50;
-    const cv::Rect inside(rim, rim, dark.cols - 2 * rim, dark.rows - 2 * rim);
-    cv::Mat strokes = within & (dark < darker * ground) & (ground >= pale);
-    for (const Contour &contour : OuterContours(strokes)) {
-        const cv::Rect box = cv::boundingRect(contour);
-        const bool isLong = box.height > highest || box.width > widest;
-        if (std::max(box.width, box.height) < smallest || TouchesBorder(box, dark.size()) ||
-            (isLong && ((box & inside) != box || box.height > steepest * box.width)))
-            FillContour(strokes, contour, 0);
-    }
-    cv::dilate(strokes, strokes, cv::Mat::ones(2 * around + 1, 2 * around + 1, CV_8U));
-    return strokes;
-}
-
-void WhitenButStrokes(cv::Mat &evened, const cv::Mat &noise)
-{
-    constexpr int widestStroke = 11;
-    const cv::Mat dark = DarkestChannel(evened);
-    cv::Mat ground, onWhite;
-    cv::morphologyEx(dark, ground, cv::MORPH_CLOSE,
-                     cv::Mat::ones(widestStroke, widestStroke, CV_8U));
-    cv::divide(dark, ground, onWhite, 255);
-    if (evened.channels() > 1)
-        cv::cvtColor(onWhite, onWhite, cv::COLOR_GRAY2BGR, evened.channels());
-    const cv::Mat strokes = FindStrokes(dark, ground, noise);
-    evened.setTo(cv::Scalar::all(255), noise);
-    onWhite.copyTo(evened, noise & strokes);
-}
-
 // A page of pictures may show too little paper to tell its light everywhere. Its margins become
 // white all the same, as those of the other page do.
 cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
@@ -364,8 +216,6 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     if (part.part.size() != original.size())
         exposed.copyTo(cleaned);
     rest.copyTo(cleaned(part.part));
-    for (const cv::Rect &tab : FindTabs(original))
-        exposed(tab).copyTo(cleaned(tab));
 }
 
 void RestorePictures(const cv::Mat &original, cv::Mat &picture, int pageEdge)
@@ -388,30 +238,6 @@ void RestorePictures(const cv::Mat &original, cv::Mat &picture, int pageEdge)
 }
 
 } // namespace
-
-void CDewarpImage::DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &noise, int pageEdge,
-                                 float ratio, int offset)
-{
-    if (IsEmptyPicture(picture))
-        return;
-    const cv::Mat dark = DarkestChannel(picture);
-    const float longerSide = static_cast<float>(std::max(picture.rows, picture.cols));
-    const int window = 2 * static_cast<int>(longerSide * ratio * 0.2f * 0.5f) + 1;
-    const cv::Mat ink =
-        dark <= EstimateBackground(dark, {0.2, BackgroundSettings::Box, window, offset, 40});
-
-    cv::Mat gradient, unused;
-    cv::morphologyEx(dark, gradient, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
-    const int sharp = static_cast<int>(
-        cv::threshold(gradient, unused, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU));
-
-    noise = cv::Mat::zeros(picture.size(), CV_8U);
-    for (const Contour &contour : OuterContours(ink))
-        if (IsMarginNoise(contour, gradient, sharp) ||
-            IsSpineNoise(cv::boundingRect(contour), pageEdge, picture.cols))
-            PaintWithRim(noise, contour);
-    content = ~noise & ink;
-}
 
 void CDewarpImage::Binarize(cv::Mat &picture, int pageEdge, float, int)
 {
@@ -441,17 +267,12 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
         return;
     const cv::Mat original = WithPagesLitAlike(picture, pageEdge);
     picture = EvenlyLit(original, pageEdge);
-    cv::Mat content, noise; // the rim of a shadow is none
-    DetectKeyInfo(picture, content, noise, pageEdge, ratio, offset);
-    KeepOnlySpots(noise, picture, pageEdge, ratio);
-
-    noise |= DarkSides(picture, ratio);
-    KeepPrintAtSides(noise, picture);
     // Letters keep the colours that they were photographed with.
-    original.copyTo(picture, content & LetterEdges(picture) & ~SideBands(picture.size(), ratio));
-    WhitenButStrokes(picture, WithHalo(noise, content));
-
+    cv::Mat content, unused;
+    DetectKeyInfo(picture, content, unused, pageEdge, ratio, offset);
+    original.copyTo(picture, content & LetterEdges(picture));
     RestorePictures(original, picture, pageEdge);
+    WhitenDeskAndHands(picture, pageEdge);
 }
 
 } // namespace pagecam

@@ -15,6 +15,44 @@ namespace
 
 using Contour = std::vector<cv::Point>;
 
+void PaintWithRim(cv::Mat &mask, const Contour &contour)
+{
+    cv::drawContours(mask, std::vector<Contour>{contour}, 0, 255, 3);
+    FillContour(mask, contour, 255);
+}
+
+int MeanOver(const cv::Mat &picture, const Contour &points)
+{
+    long long sum = 0;
+    for (const cv::Point &point : points)
+        sum += picture.at<uchar>(point);
+    return static_cast<int>(sum / static_cast<long long>(points.size()));
+}
+
+bool TouchesBorder(cv::Rect box, cv::Size picture)
+{
+    return box.x < 2 || box.y < 2 || box.br().x >= picture.width - 2 ||
+           box.br().y >= picture.height - 2;
+}
+
+// Small things at the border, and faint ones in the side margins.
+bool IsMarginNoise(const Contour &contour, const cv::Mat &gradient, int sharp)
+{
+    const cv::Rect box = cv::boundingRect(contour);
+    const int sideBand = static_cast<int>(static_cast<float>(gradient.cols) * 0.05f);
+    if (TouchesBorder(box, gradient.size()) && std::min(box.width, box.height) < 2 * sideBand)
+        return true;
+    const bool inSideBand = box.br().x < sideBand || box.x > gradient.cols - sideBand;
+    return inSideBand && MeanOver(gradient, contour) < sharp;
+}
+
+// A tall, thin blob along the spine.
+bool IsSpineNoise(cv::Rect box, int pageEdge, int columns)
+{
+    return pageEdge > 0 && pageEdge < columns && box.x > pageEdge - 25 &&
+           box.br().x < pageEdge + 25 && 2 * box.width < box.height;
+}
+
 // The outermost rows at the spine take over what lies further inside.
 void PatchSpine(cv::Mat &picture, int pageEdge)
 {
@@ -45,6 +83,30 @@ cv::Scalar PaperColour(const cv::Mat &picture, const cv::Mat &noise, const Conto
 }
 
 } // namespace
+
+void CDewarpImage::DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &noise, int pageEdge,
+                                 float ratio, int offset)
+{
+    if (IsEmptyPicture(picture))
+        return;
+    const cv::Mat dark = DarkestChannel(picture);
+    const float longerSide = static_cast<float>(std::max(picture.rows, picture.cols));
+    const int window = 2 * static_cast<int>(longerSide * ratio * 0.2f * 0.5f) + 1;
+    const cv::Mat ink =
+        dark <= EstimateBackground(dark, {0.2, BackgroundSettings::Box, window, offset, 40});
+
+    cv::Mat gradient, unused;
+    cv::morphologyEx(dark, gradient, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
+    const int sharp = static_cast<int>(
+        cv::threshold(gradient, unused, 0, 255, cv::THRESH_BINARY | cv::THRESH_OTSU));
+
+    noise = cv::Mat::zeros(picture.size(), CV_8U);
+    for (const Contour &contour : OuterContours(ink))
+        if (IsMarginNoise(contour, gradient, sharp) ||
+            IsSpineNoise(cv::boundingRect(contour), pageEdge, picture.cols))
+            PaintWithRim(noise, contour);
+    content = ~noise & ink;
+}
 
 void CDewarpImage::FillMatRect(cv::Mat &picture, cv::Rect rect, int value)
 {

@@ -144,10 +144,11 @@ void Lighten(cv::Mat side)
 }
 
 // By how much the fold, in one column of the logarithms of the colours, is darker than the paper in
-// another. None where the rows say different things: that is print.
+// another. None where the rows say different things, or it ends before the page does: that is
+// print.
 std::optional<cv::Scalar> LostInFold(const cv::Mat &colours, int fold, int paper)
 {
-    constexpr float mostApart = 0.25f;
+    constexpr float mostApart = 0.25f, noticeable = 0.04f;
     constexpr double leastLost = -0.3, mostLostThere = 1.5;
     cv::Scalar lost;
     for (int channel = 0; channel < 3; channel++) {
@@ -155,8 +156,10 @@ std::optional<cv::Scalar> LostInFold(const cv::Mat &colours, int fold, int paper
         for (int i = 0; i < blocks; i++)
             darker.push_back(colours.at<cv::Vec3f>(i, paper)[channel] -
                              colours.at<cv::Vec3f>(i, fold)[channel]);
+        const float atEnds = std::max(darker.front(), darker.back());
         std::sort(darker.begin(), darker.end());
-        if (darker[blocks - 2] - darker[1] >= mostApart)
+        if (darker[blocks - 2] - darker[1] >= mostApart ||
+            (darker[blocks / 2] > noticeable && atEnds < darker[blocks / 2] / 2))
             return {};
         lost[channel] = std::clamp<double>(darker[blocks / 2], leastLost, mostLostThere);
     }

@@ -20,24 +20,6 @@ cv::Mat Opened(cv::Mat mask, int size)
     return mask;
 }
 
-// Hands come in over the page's edge, and have lights as pale as print.
-cv::Mat FindHands(const cv::Mat &lighter)
-{
-    constexpr float darker = 0.04f, redder = 0.05f;
-    constexpr int lights = 15, rim = 7;
-    cv::Mat1f channels[3];
-    cv::split(lighter, channels);
-    const auto &[blue, green, red] = channels;
-    cv::Mat skin = Opened((red - green > redder) & (green > blue) & (blue < -darker), 3);
-    cv::morphologyEx(skin, skin, cv::MORPH_CLOSE, cv::Mat::ones(lights, lights, CV_8U));
-    cv::Mat hands = cv::Mat::zeros(skin.size(), CV_8U);
-    for (const std::vector<cv::Point> &outline : OuterContours(skin))
-        if (ReachesBorder(outline, skin.size()))
-            FillContour(hands, outline, 255);
-    cv::dilate(hands, hands, cv::Mat::ones(rim, rim, CV_8U));
-    return hands;
-}
-
 // What became white for good reason: a shadow or the desk comes in over the page's edge. Those are
 // dark or hardly tinted, or show as a thin strip.
 cv::Mat FindShadowsAndDesk(const cv::Mat &whitened, const cv::Mat &lighter)
@@ -83,7 +65,7 @@ cv::Mat FindPrinted(const cv::Mat &lighter, const cv::Mat &paper)
     constexpr int gaps = 9;
     cv::Mat printed = (FindTinted(lighter) | (BrightestOf(-lighter) > darker)) & ~paper;
     cv::morphologyEx(printed, printed, cv::MORPH_CLOSE, cv::Mat::ones(gaps, gaps, CV_8U));
-    return printed & ~paper & ~FindHands(lighter);
+    return printed & ~paper;
 }
 
 // What came out brighter than it would be on even paper, and paper that came out darker.

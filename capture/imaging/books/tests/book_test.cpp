@@ -1,4 +1,3 @@
-#include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/dewarp_image.h"
@@ -605,13 +604,43 @@ TEST(BookTest, AColouredPageNumberInTheCornerIsKept)
 TEST(BookTest, PartOfAPaleFieldIsNoPageMark)
 {
     cv::Mat map(2000, 1400, CV_8UC3, kPaper);
-    const cv::Rect sea(30, 300, 1340, 600), corner(30, 300, 120, 120);
+    const cv::Rect sea(30, 300, 1340, 600), corner(30, 300, 120, 120), middle(600, 500, 200, 200);
+    const auto tintOf = [](const cv::Mat &picture) {
+        const cv::Scalar colour = cv::mean(picture);
+        return colour[0] - colour[2];
+    };
     map(sea).setTo(cv::Scalar(240, 215, 182));
     map(corner).setTo(cv::Scalar(240, 212, 175));
-    EXPECT_TRUE(pagecam::FindTabs(map).empty());
+    const cv::Mat cleaned = WithoutBackground(map, Print(2, false));
+    EXPECT_NEAR(tintOf(cleaned(corner)), tintOf(cleaned(middle)), 15);
     map(sea).setTo(kPaper);
     map(corner).setTo(cv::Scalar(240, 212, 175));
-    EXPECT_EQ(pagecam::FindTabs(map).size(), 1u);
+    EXPECT_GT(tintOf(WithoutBackground(map, Print(2, false))(corner)), 30);
+}
+
+// The index of a dictionary. Beside it the desk shows as a sliver, which goes.
+TEST(BookTest, PrintAtTheOuterEdgeStaysAndTheDeskGoes)
+{
+    const cv::Size size = Print(1, false).size();
+    const cv::Rect marks[] = {{0, 900, 60, 130},               // at the side
+                              {size.width / 3, 0, 200, 50},    // above
+                              {0, size.height - 160, 70, 160}, // in a corner
+                              {size.width / 2, size.height - 45, 200, 45}};
+    for (const int desk : {0, 9})
+        for (const cv::Rect &mark : marks) {
+            cv::Mat page = Print(1, false);
+            page(mark).setTo(cv::Scalar::all(35));
+            const cv::Rect letter(mark.x + mark.width / 3, mark.y + mark.height / 3, mark.width / 3,
+                                  mark.height / 3);
+            page(letter).setTo(kPaper);
+            page.colRange(0, desk).setTo(cv::Scalar(60, 80, 100));
+            page.rowRange(0, desk).setTo(cv::Scalar(60, 80, 100));
+            const cv::Mat cleaned = WithoutBackground(page, Print(2, false));
+            EXPECT_GT(InkIn(cleaned(mark)), 0.95 * (mark.area() - letter.area())) << mark << desk;
+            EXPECT_EQ(InkIn(cleaned(letter)), 0) << mark << desk;
+            EXPECT_EQ(InkIn(cleaned(cv::Rect(0, 300, 20, 500))), 0) << mark << desk;
+            EXPECT_EQ(InkIn(cleaned(cv::Rect(60, 0, 200, 20))), 0) << mark << desk;
+        }
 }
 
 TEST(BookTest, ADrawingThatRunsOverThePagesSideIsKept)
