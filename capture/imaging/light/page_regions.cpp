@@ -73,6 +73,100 @@ void CloseGaps(cv::Mat &edges, cv::Point along)
     edges |= straight;
 }
 
+Region Turned(Region cells, float slope)
+{
+    for (cv::Point &cell : cells)
+        cell = {cvRound(cell.x + slope * cell.y), cvRound(cell.y - slope * cell.x)};
+    return cells;
+}
+
+// Of the upright and level lines that most of these cells lie on: the page may lie slightly askew.
+float SlopeOf(const Region &rim)
+{
+    constexpr int steepest = 7; // of a hundred
+    float best = 0;
+    size_t most = 0;
+    for (int i = 0; i <= 2 * steepest; i++) {
+        const float slope = (i % 2 ? -0.01f : 0.01f) * static_cast<float>((i + 1) / 2);
+        const Region turned = Turned(rim, slope);
+        const cv::Rect box = cv::boundingRect(turned);
+        std::vector<size_t> columns(static_cast<size_t>(box.width)),
+            rows(static_cast<size_t>(box.height));
+        size_t alike = 0;
+        for (const cv::Point &cell : turned)
+            alike += columns[static_cast<size_t>(cell.x - box.x)]++ +
+                     rows[static_cast<size_t>(cell.y - box.y)]++;
+        if (alike > most) {
+            most = alike;
+            best = slope;
+        }
+    }
+    return best;
+}
+
+// Neither bare paper nor even print in one light.
+cv::Mat FindUnevenCells(const cv::Mat &brightness)
+{
+    constexpr double least = 0.04;
+    const cv::Mat near = cv::Mat::ones(11, 11, CV_8U);
+    cv::Mat darkest, brightest;
+    cv::erode(brightness, darkest, near);
+    cv::dilate(brightness, brightest, near);
+    return brightest - darkest > least * brightest + 1;
+}
+
+// Long level edges, as far as they may run on there.
+cv::Mat RunOn(const cv::Mat &level, const cv::Mat &isUneven)
+{
+    constexpr int longEdge = 25, farthest = 40, corner = 8;
+    cv::Mat thick, longer = cv::Mat::zeros(level.size(), CV_8U);
+    cv::dilate(level, thick, cv::Mat::ones(3, 1, CV_8U));
+    for (int y = 0; y < thick.rows; y++) {
+        const uchar *isEdge = thick.ptr(y), *mayRunOn = isUneven.ptr(y);
+        for (int x = 0; x < thick.cols; x++) {
+            const int from = x;
+            while (x < thick.cols && isEdge[x])
+                x++;
+            const int to = x;
+            if (to - from < longEdge)
+                continue;
+            int before = from, after = to;
+            while (before > std::max(0, from - farthest) && mayRunOn[before - 1])
+                before--;
+            while (after < std::min(thick.cols, to + farthest) && mayRunOn[after])
+                after++;
+            if (from - before > corner)
+                longer.row(y).colRange(before, from).setTo(255);
+            if (after - to > corner)
+                longer.row(y).colRange(to, after).setTo(255);
+        }
+    }
+    cv::erode(longer, longer, cv::Mat::ones(2, 1, CV_8U));
+    return longer;
+}
+
+// The edges of rows and panels vanish under the soft rim of a shadow, but run on there.
+cv::Mat EdgesUnderRims(const cv::Mat &upright, const cv::Mat &level, const cv::Mat &isUneven)
+{
+    constexpr int room = 24;
+    Region cells;
+    cv::findNonZero(upright | level, cells);
+    if (cells.empty())
+        return level;
+    const float slope = SlopeOf(cells);
+    const cv::Matx23f turn(1, slope, room, -slope, 1, room);
+    const cv::Size size(level.cols + 2 * room, level.rows + 2 * room);
+    const auto turned = [&](const cv::Mat &mask) {
+        cv::Mat result;
+        cv::warpAffine(mask, result, turn, size, cv::INTER_NEAREST);
+        return result;
+    };
+    const cv::Mat uneven = turned(isUneven);
+    cv::Mat edges = RunOn(turned(level), uneven) | RunOn(turned(upright).t(), uneven.t()).t();
+    cv::warpAffine(edges, edges, turn, level.size(), cv::INTER_NEAREST | cv::WARP_INVERSE_MAP);
+    return edges & isUneven;
+}
+
 // The edges of print, and the rims of sharp shadows. Straight ones are closed where something
 // written hides them.
 cv::Mat FindSharpSteps(const PageCells &page)
@@ -100,7 +194,8 @@ cv::Mat FindSharpSteps(const PageCells &page)
         }
     CloseGaps(upright, {0, 1});
     CloseGaps(level, {1, 0});
-    const cv::Mat steps = upright | level;
+    const cv::Mat steps =
+        upright | level | EdgesUnderRims(upright, level, FindUnevenCells(page.brightness));
     ShowStep("sharp steps", steps);
     return steps;
 }
@@ -157,37 +252,6 @@ bool IsWrittenAcross(const PageCells &page, cv::Point cell, cv::Point beyond, cv
 {
     return IsLettered(page, cell - step) && IsLettered(page, cell) &&
            IsLettered(page, beyond + step);
-}
-
-Region Turned(Region cells, float slope)
-{
-    for (cv::Point &cell : cells)
-        cell = {cvRound(cell.x + slope * cell.y), cvRound(cell.y - slope * cell.x)};
-    return cells;
-}
-
-// Of the upright and level lines that most of a rim lies on: the page may lie slightly askew.
-float SlopeOf(const Region &rim)
-{
-    constexpr int steepest = 7; // of a hundred
-    float best = 0;
-    size_t most = 0;
-    for (int i = 0; i <= 2 * steepest; i++) {
-        const float slope = (i % 2 ? -0.01f : 0.01f) * static_cast<float>((i + 1) / 2);
-        const Region turned = Turned(rim, slope);
-        const cv::Rect box = cv::boundingRect(turned);
-        std::vector<size_t> columns(static_cast<size_t>(box.width)),
-            rows(static_cast<size_t>(box.height));
-        size_t alike = 0;
-        for (const cv::Point &cell : turned)
-            alike += columns[static_cast<size_t>(cell.x - box.x)]++ +
-                     rows[static_cast<size_t>(cell.y - box.y)]++;
-        if (alike > most) {
-            most = alike;
-            best = slope;
-        }
-    }
-    return best;
 }
 
 // How much of a rim lies on few upright or level lines.
