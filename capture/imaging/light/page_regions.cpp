@@ -104,49 +104,46 @@ float SlopeOf(const Region &rim)
     return best;
 }
 
-// Neither bare paper nor even print in one light.
-cv::Mat FindUnevenCells(const cv::Mat &brightness)
+// Whether the light changes across most of a level line.
+bool IsUneven(const cv::Mat &brightness, cv::Range line, int y)
 {
-    constexpr double least = 0.04;
-    const cv::Mat near = cv::Mat::ones(11, 11, CV_8U);
-    cv::Mat darkest, brightest;
-    cv::erode(brightness, darkest, near);
-    cv::dilate(brightness, brightest, near);
-    return brightest - darkest > least * brightest + 1;
+    constexpr float least = 0.04f, mostly = 0.6f;
+    int uneven = 0;
+    for (int x = line.start; x < line.end; x++) {
+        const auto [darkest, brightest] =
+            std::minmax({brightness.at<uchar>(y - 6, x), brightness.at<uchar>(y - 3, x),
+                         brightness.at<uchar>(y + 3, x), brightness.at<uchar>(y + 6, x)});
+        uneven += brightest - darkest > least * static_cast<float>(brightest) + 1;
+    }
+    return static_cast<float>(uneven) >= mostly * static_cast<float>(line.size());
 }
 
-// Long level edges, as far as they may run on there.
-cv::Mat RunOn(const cv::Mat &level, const cv::Mat &isUneven)
+// What lies between two long level edges at the same height, where it is uneven.
+cv::Mat GapsIn(const cv::Mat &level, const cv::Mat &brightness)
 {
-    constexpr int longEdge = 25, farthest = 40, corner = 8;
-    cv::Mat thick, longer = cv::Mat::zeros(level.size(), CV_8U);
+    constexpr int longEdge = 15, widest = 100, border = 6; // cells
+    cv::Mat thick, gaps = cv::Mat::zeros(level.size(), CV_8U);
     cv::dilate(level, thick, cv::Mat::ones(3, 1, CV_8U));
-    for (int y = 0; y < thick.rows; y++) {
-        const uchar *isEdge = thick.ptr(y), *mayRunOn = isUneven.ptr(y);
-        for (int x = 0; x < thick.cols; x++) {
+    for (int y = border; y < thick.rows - border; y++) {
+        const uchar *isEdge = thick.ptr(y);
+        for (int x = 0, last = 0; x < thick.cols; x++) {
             const int from = x;
             while (x < thick.cols && isEdge[x])
                 x++;
-            const int to = x;
-            if (to - from < longEdge)
+            if (x - from < longEdge)
                 continue;
-            int before = from, after = to;
-            while (before > std::max(0, from - farthest) && mayRunOn[before - 1])
-                before--;
-            while (after < std::min(thick.cols, to + farthest) && mayRunOn[after])
-                after++;
-            if (from - before > corner)
-                longer.row(y).colRange(before, from).setTo(255);
-            if (after - to > corner)
-                longer.row(y).colRange(to, after).setTo(255);
+            const cv::Range gap(last, from);
+            if (last > 0 && gap.size() <= widest && IsUneven(brightness, gap, y))
+                gaps.row(y).colRange(gap).setTo(255);
+            last = x;
         }
     }
-    cv::erode(longer, longer, cv::Mat::ones(2, 1, CV_8U));
-    return longer;
+    cv::erode(gaps, gaps, cv::Mat::ones(2, 1, CV_8U));
+    return gaps;
 }
 
 // The edges of rows and panels vanish under the soft rim of a shadow, but run on there.
-cv::Mat EdgesUnderRims(const cv::Mat &upright, const cv::Mat &level, const cv::Mat &isUneven)
+cv::Mat EdgesUnderRims(const cv::Mat &upright, const cv::Mat &level, const cv::Mat &brightness)
 {
     constexpr int room = 24;
     Region cells;
@@ -161,10 +158,10 @@ cv::Mat EdgesUnderRims(const cv::Mat &upright, const cv::Mat &level, const cv::M
         cv::warpAffine(mask, result, turn, size, cv::INTER_NEAREST);
         return result;
     };
-    const cv::Mat uneven = turned(isUneven);
-    cv::Mat edges = RunOn(turned(level), uneven) | RunOn(turned(upright).t(), uneven.t()).t();
+    const cv::Mat light = turned(brightness);
+    cv::Mat edges = GapsIn(turned(level), light) | GapsIn(turned(upright).t(), light.t()).t();
     cv::warpAffine(edges, edges, turn, level.size(), cv::INTER_NEAREST | cv::WARP_INVERSE_MAP);
-    return edges & isUneven;
+    return edges;
 }
 
 // The edges of print, and the rims of sharp shadows. Straight ones are closed where something
@@ -194,8 +191,10 @@ cv::Mat FindSharpSteps(const PageCells &page)
         }
     CloseGaps(upright, {0, 1});
     CloseGaps(level, {1, 0});
-    const cv::Mat steps =
-        upright | level | EdgesUnderRims(upright, level, FindUnevenCells(page.brightness));
+    cv::Mat isPlain; // pictures hold other colours
+    cv::erode(page.isPaperColour, isPlain, cv::Mat::ones(3, 3, CV_8U));
+    const cv::Mat steps = upright | level |
+                          EdgesUnderRims(upright & isPlain, level & isPlain, page.brightness);
     ShowStep("sharp steps", steps);
     return steps;
 }
