@@ -55,12 +55,12 @@ std::optional<CastShadow> FindShadow(const PageCells &page)
     const int cells = cv::countNonZero(region);
     const double part = cells / static_cast<double>(region.total());
     const Credit credit = grid.CreditOf(region, depth);
-    const bool isHidden = static_cast<float>(credit.matching) < nearlyAll * static_cast<float>(credit.all);
-    if (!credit.IsSound(leastScore) || depth < faintest || (depth > deep && isHidden) ||
-        part < smallest || part > largest ||
+    if (!credit.IsSound(leastScore) || depth < faintest || part < smallest || part > largest ||
         2 * cells < thinnest * credit.all)
         return std::nullopt;
-    return CastShadow{region, std::exp(-depth)};
+    const bool isClear = depth <= deep || static_cast<float>(credit.matching) >=
+                                              nearlyAll * static_cast<float>(credit.all);
+    return CastShadow{region, std::exp(-depth), isClear};
 }
 
 cv::Mat CellsIn(const CastShadow &shadow, cv::Size cells)

@@ -118,22 +118,23 @@ bool IsUneven(const cv::Mat &brightness, cv::Range line, int y)
     return static_cast<float>(uneven) >= mostly * static_cast<float>(line.size());
 }
 
-// What lies between two long level edges at the same height, where it is uneven.
-cv::Mat GapsIn(const cv::Mat &level, const cv::Mat &brightness)
+// What lies between two long level edges at the same height, or between one and the upright edge at
+// its end, where it is uneven.
+cv::Mat GapsIn(const cv::Mat &level, const cv::Mat &upright, const cv::Mat &brightness)
 {
-    constexpr int longEdge = 15, widest = 100, border = 6; // cells
-    cv::Mat thick, gaps = cv::Mat::zeros(level.size(), CV_8U);
-    cv::dilate(level, thick, cv::Mat::ones(3, 1, CV_8U));
-    for (int y = border; y < thick.rows - border; y++) {
-        const uchar *isEdge = thick.ptr(y);
-        for (int x = 0, last = 0; x < thick.cols; x++) {
-            const int from = x;
-            while (x < thick.cols && isEdge[x])
-                x++;
-            if (x - from < longEdge)
+    constexpr int longEdge = 15, shortest = 5, widest = 100, border = 6; // cells
+    cv::Mat edges, ends, gaps = cv::Mat::zeros(level.size(), CV_8U);
+    cv::dilate(level, edges, cv::Mat::ones(3, 1, CV_8U));
+    cv::morphologyEx(edges, edges, cv::MORPH_OPEN, cv::Mat::ones(1, longEdge, CV_8U));
+    cv::morphologyEx(upright, ends, cv::MORPH_OPEN, cv::Mat::ones(shortest, 1, CV_8U));
+    for (int y = border; y < level.rows - border; y++) {
+        const uchar *isEdge = edges.ptr(y), *isEnd = ends.ptr(y);
+        for (int x = 0, last = -widest; x < level.cols; x++) {
+            if (!isEdge[x] && !isEnd[x])
                 continue;
-            const cv::Range gap(last, from);
-            if (last > 0 && gap.size() <= widest && IsUneven(brightness, gap, y))
+            const cv::Range gap(last + 1, x);
+            if (gap.size() > 0 && gap.size() < widest && (isEdge[x] || isEdge[last]) &&
+                IsUneven(brightness, gap, y))
                 gaps.row(y).colRange(gap).setTo(255);
             last = x;
         }
@@ -158,8 +159,8 @@ cv::Mat EdgesUnderRims(const cv::Mat &upright, const cv::Mat &level, const cv::M
         cv::warpAffine(mask, result, turn, size, cv::INTER_NEAREST);
         return result;
     };
-    const cv::Mat light = turned(brightness);
-    cv::Mat edges = GapsIn(turned(level), light) | GapsIn(turned(upright).t(), light.t()).t();
+    const cv::Mat light = turned(brightness), rows = turned(level), columns = turned(upright);
+    cv::Mat edges = GapsIn(rows, columns, light) | GapsIn(columns.t(), rows.t(), light.t()).t();
     cv::warpAffine(edges, edges, turn, level.size(), cv::INTER_NEAREST | cv::WARP_INVERSE_MAP);
     return edges;
 }

@@ -224,8 +224,11 @@ PaperLight LightOnPicture(const cv::Mat &value, const PageCells &page,
     if (std::none_of(straight.begin(), straight.end(),
                      [&page](const StraightShadow &shadow) { return IsCredible(shadow, page); }))
         straight.clear();
-    const std::vector<CastShadow> others =
+    std::vector<CastShadow> others =
         FindCastShadows(straight.empty() ? page : WithoutShadows(page, straight));
+    others.erase(std::find_if(others.begin(), others.end(),
+                              [](const CastShadow &shadow) { return !shadow.isClear; }),
+                 others.end());
     if (straight.empty() && others.empty())
         return {};
     PaperLight light{cv::Mat(value.size(), CV_8U, cv::Scalar(255)),
