@@ -151,8 +151,8 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
     if (source.channels() == 1)
         destination = StretchGray(source, light, gains);
     else
-        destination = StretchColour(source, light, gains,
-                                    {WhiteBalance(light, isDocument),
-                                     isWhitened ? whiteLevel - noise : 256});
+        destination =
+            StretchColour(source, light, gains,
+                          {WhiteBalance(light, isDocument), isWhitened ? whiteLevel - noise : 256});
     return true;
 }

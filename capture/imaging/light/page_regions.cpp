@@ -122,7 +122,8 @@ bool IsUneven(const cv::Mat &brightness, cv::Range line, int y)
 // its end, where it is uneven.
 cv::Mat GapsIn(const cv::Mat &level, const cv::Mat &upright, const cv::Mat &brightness)
 {
-    constexpr int longEdge = 15, shortest = 5, widest = 100, border = 6; // cells
+    constexpr int longEdge = 15, shortest = 3, border = 6; // cells
+    constexpr int widest = 100, widestToEnd = 40;
     cv::Mat edges, ends, gaps = cv::Mat::zeros(level.size(), CV_8U);
     cv::dilate(level, edges, cv::Mat::ones(3, 1, CV_8U));
     cv::morphologyEx(edges, edges, cv::MORPH_OPEN, cv::Mat::ones(1, longEdge, CV_8U));
@@ -133,7 +134,9 @@ cv::Mat GapsIn(const cv::Mat &level, const cv::Mat &upright, const cv::Mat &brig
             if (!isEdge[x] && !isEnd[x])
                 continue;
             const cv::Range gap(last + 1, x);
-            if (gap.size() > 0 && gap.size() < widest && (isEdge[x] || isEdge[last]) &&
+            const int edgesBeside = (isEdge[x] != 0) + (last >= 0 && isEdge[last] != 0);
+            if (gap.size() > 0 && edgesBeside > 0 &&
+                gap.size() < (edgesBeside == 2 ? widest : widestToEnd) &&
                 IsUneven(brightness, gap, y))
                 gaps.row(y).colRange(gap).setTo(255);
             last = x;
@@ -156,7 +159,7 @@ cv::Mat EdgesUnderRims(const cv::Mat &upright, const cv::Mat &level, const cv::M
     const cv::Size size(level.cols + 2 * room, level.rows + 2 * room);
     const auto turned = [&](const cv::Mat &mask) {
         cv::Mat result;
-        cv::warpAffine(mask, result, turn, size, cv::INTER_NEAREST);
+        cv::warpAffine(mask, result, turn, size, cv::INTER_NEAREST, cv::BORDER_REPLICATE);
         return result;
     };
     const cv::Mat light = turned(brightness), rows = turned(level), columns = turned(upright);
@@ -194,8 +197,8 @@ cv::Mat FindSharpSteps(const PageCells &page)
     CloseGaps(level, {1, 0});
     cv::Mat isPlain; // pictures hold other colours
     cv::erode(page.isPaperColour, isPlain, cv::Mat::ones(3, 3, CV_8U));
-    const cv::Mat steps = upright | level |
-                          EdgesUnderRims(upright & isPlain, level & isPlain, page.brightness);
+    const cv::Mat steps =
+        upright | level | EdgesUnderRims(upright & isPlain, level & isPlain, page.brightness);
     ShowStep("sharp steps", steps);
     return steps;
 }

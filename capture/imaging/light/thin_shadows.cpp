@@ -21,7 +21,7 @@ namespace
 
 constexpr int widest = 14;        // cells
 constexpr float softestRim = 2.5; // cells to either side
-constexpr int nearEdge = 8;        // cells: a strip of desk may lie there
+constexpr int nearEdge = 8;       // cells: a strip of desk may lie there
 constexpr auto halfTurn = static_cast<float>(CV_PI);
 
 // Half-way between two rims.
@@ -242,8 +242,8 @@ bool LiesOverPaper(const cv::Mat &isShadow, const cv::Mat &others, const cv::Mat
     constexpr int joint = 12, longest = 80; // cells
     const cv::Rect inner(nearEdge, nearEdge, sheet.cols - 2 * nearEdge, sheet.rows - 2 * nearEdge),
         box = cv::boundingRect(isShadow);
-    const bool comesIn = (box & inner) != box ||
-                         cv::countNonZero(Widened(isShadow, joint) & others) > 0;
+    const bool comesIn =
+        (box & inner) != box || cv::countNonZero(Widened(isShadow, joint) & others) > 0;
     const cv::Mat around = Widened(isShadow, 4) & ~isShadow;
     const int paper = cv::countNonZero(around & sheet), all = cv::countNonZero(around);
     return comesIn ? paper >= beside * all

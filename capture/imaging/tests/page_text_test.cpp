@@ -284,7 +284,8 @@ TEST(ShadowRemoval, LeavesTheDarkPartsOfPicturesAlone)
     cv::circle(picture, {1700, 2300}, 1100, {105, 59, 43}, cv::FILLED, cv::LINE_AA);
     for (int i = 0; i < 5; i++) {
         const double angle = CV_PI * (0.54 + 0.1 * i);
-        cv::circle(picture, cv::Point2d(1700 + 1100 * std::cos(angle), 2300 - 1100 * std::sin(angle)), 50,
+        cv::circle(picture,
+                   cv::Point2d(1700 + 1100 * std::cos(angle), 2300 - 1100 * std::sin(angle)), 50,
                    {150, 84, 62}, cv::FILLED);
     }
     EXPECT_FALSE(CImageProcess().GrayStretchEx(picture, result, 200, 255, 90, ePageDocument));
