@@ -202,22 +202,23 @@ TEST(GrayPrint, StaysInAFormWhosePanelsReachThePagesEdges)
     }
 }
 
-// There the edges of the rows vanish: the light changes as much as the print.
+// There the edges of the rows vanish: the light changes as much as the print. Only a row whose
+// corner lies there may pass for paper.
 TEST(GrayPrint, StaysInATableBelowTheSoftRimOfAShadow)
 {
     const cv::Size size(1700, 2400);
-    for (const double askew : {0.0, 0.7}) {
+    for (const double askew : {0.0, 1.5}) {
         cv::Mat table = White(size), light = White(size);
         for (int y = 300; y < 2100; y += 180)
             table(cv::Rect(180, y, 1370, 95)).setTo(cv::Scalar::all(215));
         cv::warpAffine(table, table, cv::getRotationMatrix2D({850, 1200}, askew, 1), size,
                        cv::INTER_LINEAR, cv::BORDER_REPLICATE);
         cv::fillConvexPoly(light,
-                           std::vector<cv::Point>{{0, 1563}, {1700, 1118}, {1700, 2400}, {0, 2400}},
+                           std::vector<cv::Point>{{0, 1500}, {1700, 900}, {1700, 2400}, {0, 2400}},
                            cv::Scalar::all(165));
         cv::GaussianBlur(light, light, {}, 22);
         const cv::Mat isRow = (Green(table) < 220) & (Green(light) > 170) & (Green(light) < 250);
-        EXPECT_LT(Share(Cleaned(Times(table, light)) > 240, isRow), 0.05) << askew;
+        EXPECT_LT(Share(Cleaned(Times(table, light)) > 240, isRow), 0.35) << askew;
     }
 }
 
