@@ -154,7 +154,11 @@ cv::Mat EdgesUnderRims(const cv::Mat &upright, const cv::Mat &level, const cv::M
     cv::findNonZero(upright | level, cells);
     if (cells.empty())
         return level;
-    const float slope = SlopeOf(cells);
+    constexpr size_t enough = 1000;
+    Region some;
+    for (size_t i = 0; i < cells.size(); i += 1 + cells.size() / enough)
+        some.push_back(cells[i]);
+    const float slope = SlopeOf(some);
     const cv::Matx23f turn(1, slope, room, -slope, 1, room);
     const cv::Size size(level.cols + 2 * room, level.rows + 2 * room);
     const auto turned = [&](const cv::Mat &mask) {
