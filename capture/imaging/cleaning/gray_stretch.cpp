@@ -27,6 +27,17 @@ GainTable MakeGains(int full)
     return gains;
 }
 
+// How much of its colour a document's paper loses. Lamps and age tint white paper, and mostly as
+// fire does; a sharp limit would tell two photographs of one page apart.
+float Whitening(const cv::Vec3b &paper)
+{
+    constexpr int noise = 4;
+    const bool isWarm = paper[0] <= paper[1] + noise && paper[1] <= paper[2] + noise;
+    const float coloured = isWarm ? 160 : 195, white = isWarm ? 190 : 220; // the darkest channel
+    const float darkest = *std::min_element(paper.val, paper.val + 3);
+    return std::clamp((darkest - coloured) / (white - coloured), 0.0f, 1.0f);
+}
+
 // The colours as they would look in one light, and documents' on white paper: theirs is meant to be
 // white, unless it has a strong colour.
 class WhiteBalance
@@ -34,16 +45,15 @@ class WhiteBalance
 public:
     WhiteBalance(const PaperLight &light, bool isDocument)
     {
-        constexpr int darkestChannel = 190;
         const cv::Vec3b &paper = light.colour;
-        const bool isPastel = *std::min_element(paper.val, paper.val + 3) >= darkestChannel;
+        const float whitening = isDocument ? Whitening(paper) : 0;
         m_isEven = std::all_of(light.tints.begin(), light.tints.end(),
                                [](const cv::Vec3f &tint) { return tint == cv::Vec3f(1, 1, 1); });
         for (size_t i = 0; i < (m_isEven ? 1 : m_values.size()); i++)
             for (size_t channel = 0; channel < 3; channel++) {
                 const int at = static_cast<int>(channel);
-                const float gain =
-                    (isDocument && isPastel ? 255.0f / paper[at] : 1) / light.tints[i][at];
+                const float white = 255.0f / std::max<float>(paper[at], 1);
+                const float gain = (1 + whitening * (white - 1)) / light.tints[i][at];
                 for (size_t value = 0; value < 256; value++)
                     m_values[i][channel][value] = static_cast<uchar>(
                         std::min(static_cast<float>(value) * gain + 0.5f, 255.0f));
@@ -135,12 +145,14 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
         return false;
     constexpr int noise = 20;
     const bool isDocument = pageType == ePageDocument && !light.hasWhitePrint;
+    const bool isWhitened =
+        isDocument && light.isPaper && !light.keepsTint && Whitening(light.colour) == 1;
     const GainTable gains = MakeGains(light.isPaper ? whiteLevel + 10 : light.lit);
     if (source.channels() == 1)
         destination = StretchGray(source, light, gains);
     else
-        destination = StretchColour(source, light, gains,
-                                    {WhiteBalance(light, isDocument),
-                                     isDocument && light.isPaper ? whiteLevel - noise : 256});
+        destination =
+            StretchColour(source, light, gains,
+                          {WhiteBalance(light, isDocument), isWhitened ? whiteLevel - noise : 256});
     return true;
 }

@@ -38,6 +38,7 @@ std::optional<CastShadow> FindShadow(const PageCells &page)
     // Of the page: less is a dark thing in a picture, and more lies around a bright one.
     constexpr double smallest = 0.03, largest = 0.9;
     constexpr int thinnest = 4; // cells: the rims of thinner ones can't be told apart
+    constexpr float deep = 0.3f, nearlyAll = 0.95f; // print can't hide a deep one's rim
     float depth = FindDepth(page);
     if (depth == 0)
         return std::nullopt;
@@ -57,7 +58,9 @@ std::optional<CastShadow> FindShadow(const PageCells &page)
     if (!credit.IsSound(leastScore) || depth < faintest || part < smallest || part > largest ||
         2 * cells < thinnest * credit.all)
         return std::nullopt;
-    return CastShadow{region, std::exp(-depth)};
+    const bool isClear = depth <= deep || static_cast<float>(credit.matching) >=
+                                              nearlyAll * static_cast<float>(credit.all);
+    return CastShadow{region, std::exp(-depth), isClear};
 }
 
 cv::Mat CellsIn(const CastShadow &shadow, cv::Size cells)

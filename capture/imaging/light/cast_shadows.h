@@ -9,6 +9,7 @@ struct CastShadow
 {
     cv::Mat inShadow; // 255 in the cells that lie in it; coarser than the page's
     float light;      // the share that is left in it
+    bool isClear;     // else pictures hold such steps too
 };
 
 // For pages on which little paper or none tells the light, such as covers and photographs.

@@ -73,6 +73,105 @@ void CloseGaps(cv::Mat &edges, cv::Point along)
     edges |= straight;
 }
 
+Region Turned(Region cells, float slope)
+{
+    for (cv::Point &cell : cells)
+        cell = {cvRound(cell.x + slope * cell.y), cvRound(cell.y - slope * cell.x)};
+    return cells;
+}
+
+// Of the upright and level lines that most of these cells lie on: the page may lie slightly askew.
+float SlopeOf(const Region &rim)
+{
+    constexpr int steepest = 7; // of a hundred
+    float best = 0;
+    size_t most = 0;
+    for (int i = 0; i <= 2 * steepest; i++) {
+        const float slope = (i % 2 ? -0.01f : 0.01f) * static_cast<float>((i + 1) / 2);
+        const Region turned = Turned(rim, slope);
+        const cv::Rect box = cv::boundingRect(turned);
+        std::vector<size_t> columns(static_cast<size_t>(box.width)),
+            rows(static_cast<size_t>(box.height));
+        size_t alike = 0;
+        for (const cv::Point &cell : turned)
+            alike += columns[static_cast<size_t>(cell.x - box.x)]++ +
+                     rows[static_cast<size_t>(cell.y - box.y)]++;
+        if (alike > most) {
+            most = alike;
+            best = slope;
+        }
+    }
+    return best;
+}
+
+// Whether the light changes across most of a level line.
+bool IsUneven(const cv::Mat &brightness, cv::Range line, int y)
+{
+    constexpr float least = 0.04f, mostly = 0.6f;
+    int uneven = 0;
+    for (int x = line.start; x < line.end; x++) {
+        const auto [darkest, brightest] =
+            std::minmax({brightness.at<uchar>(y - 6, x), brightness.at<uchar>(y - 3, x),
+                         brightness.at<uchar>(y + 3, x), brightness.at<uchar>(y + 6, x)});
+        uneven += brightest - darkest > least * static_cast<float>(brightest) + 1;
+    }
+    return static_cast<float>(uneven) >= mostly * static_cast<float>(line.size());
+}
+
+// What lies between two long level edges at the same height, or between one and the upright edge at
+// its end, where it is uneven.
+cv::Mat GapsIn(const cv::Mat &level, const cv::Mat &upright, const cv::Mat &brightness)
+{
+    constexpr int longEdge = 15, shortest = 3, border = 6; // cells
+    constexpr int widest = 100, widestToEnd = 40;
+    cv::Mat edges, ends, gaps = cv::Mat::zeros(level.size(), CV_8U);
+    cv::dilate(level, edges, cv::Mat::ones(3, 1, CV_8U));
+    cv::morphologyEx(edges, edges, cv::MORPH_OPEN, cv::Mat::ones(1, longEdge, CV_8U));
+    cv::morphologyEx(upright, ends, cv::MORPH_OPEN, cv::Mat::ones(shortest, 1, CV_8U));
+    for (int y = border; y < level.rows - border; y++) {
+        const uchar *isEdge = edges.ptr(y), *isEnd = ends.ptr(y);
+        for (int x = 0, last = -widest; x < level.cols; x++) {
+            if (!isEdge[x] && !isEnd[x])
+                continue;
+            const cv::Range gap(last + 1, x);
+            const int edgesBeside = (isEdge[x] != 0) + (last >= 0 && isEdge[last] != 0);
+            if (gap.size() > 0 && edgesBeside > 0 &&
+                gap.size() < (edgesBeside == 2 ? widest : widestToEnd) &&
+                IsUneven(brightness, gap, y))
+                gaps.row(y).colRange(gap).setTo(255);
+            last = x;
+        }
+    }
+    cv::erode(gaps, gaps, cv::Mat::ones(2, 1, CV_8U));
+    return gaps;
+}
+
+// The edges of rows and panels vanish under the soft rim of a shadow, but run on there.
+cv::Mat EdgesUnderRims(const cv::Mat &upright, const cv::Mat &level, const cv::Mat &brightness)
+{
+    constexpr int room = 24;
+    Region cells;
+    cv::findNonZero(upright | level, cells);
+    if (cells.empty())
+        return level;
+    constexpr size_t enough = 1000;
+    Region some;
+    for (size_t i = 0; i < cells.size(); i += 1 + cells.size() / enough)
+        some.push_back(cells[i]);
+    const float slope = SlopeOf(some);
+    const cv::Matx23f turn(1, slope, room, -slope, 1, room);
+    const cv::Size size(level.cols + 2 * room, level.rows + 2 * room);
+    const auto turned = [&](const cv::Mat &mask) {
+        cv::Mat result;
+        cv::warpAffine(mask, result, turn, size, cv::INTER_NEAREST, cv::BORDER_REPLICATE);
+        return result;
+    };
+    const cv::Mat light = turned(brightness), rows = turned(level), columns = turned(upright);
+    cv::Mat edges = GapsIn(rows, columns, light) | GapsIn(columns.t(), rows.t(), light.t()).t();
+    cv::warpAffine(edges, edges, turn, level.size(), cv::INTER_NEAREST | cv::WARP_INVERSE_MAP);
+    return edges;
+}
+
 // The edges of print, and the rims of sharp shadows. Straight ones are closed where something
 // written hides them.
 cv::Mat FindSharpSteps(const PageCells &page)
@@ -100,7 +199,10 @@ cv::Mat FindSharpSteps(const PageCells &page)
         }
     CloseGaps(upright, {0, 1});
     CloseGaps(level, {1, 0});
-    const cv::Mat steps = upright | level;
+    cv::Mat isPlain; // pictures hold other colours
+    cv::erode(page.isPaperColour, isPlain, cv::Mat::ones(3, 3, CV_8U));
+    const cv::Mat steps =
+        upright | level | EdgesUnderRims(upright & isPlain, level & isPlain, page.brightness);
     ShowStep("sharp steps", steps);
     return steps;
 }
@@ -157,37 +259,6 @@ bool IsWrittenAcross(const PageCells &page, cv::Point cell, cv::Point beyond, cv
 {
     return IsLettered(page, cell - step) && IsLettered(page, cell) &&
            IsLettered(page, beyond + step);
-}
-
-Region Turned(Region cells, float slope)
-{
-    for (cv::Point &cell : cells)
-        cell = {cvRound(cell.x + slope * cell.y), cvRound(cell.y - slope * cell.x)};
-    return cells;
-}
-
-// Of the upright and level lines that most of a rim lies on: the page may lie slightly askew.
-float SlopeOf(const Region &rim)
-{
-    constexpr int steepest = 7; // of a hundred
-    float best = 0;
-    size_t most = 0;
-    for (int i = 0; i <= 2 * steepest; i++) {
-        const float slope = (i % 2 ? -0.01f : 0.01f) * static_cast<float>((i + 1) / 2);
-        const Region turned = Turned(rim, slope);
-        const cv::Rect box = cv::boundingRect(turned);
-        std::vector<size_t> columns(static_cast<size_t>(box.width)),
-            rows(static_cast<size_t>(box.height));
-        size_t alike = 0;
-        for (const cv::Point &cell : turned)
-            alike += columns[static_cast<size_t>(cell.x - box.x)]++ +
-                     rows[static_cast<size_t>(cell.y - box.y)]++;
-        if (alike > most) {
-            most = alike;
-            best = slope;
-        }
-    }
-    return best;
 }
 
 // How much of a rim lies on few upright or level lines.

@@ -76,9 +76,13 @@ std::array<cv::Vec3f, 256> TintsOfLight(const PageCells &page, const cv::Mat &sh
     return tints;
 }
 
-// On most of the page's border, or of two opposite sides: the others may be printed up to the edge.
+// On most of the page, of its border, or of two opposite sides: the others may be printed up to the
+// edge, or show the desk.
 bool LiesAroundPrint(const cv::Mat &sheet)
 {
+    constexpr double mostOfPage = 0.7;
+    if (cv::countNonZero(sheet) >= mostOfPage * static_cast<double>(sheet.total()))
+        return true;
     constexpr double most = 0.6, mostOfSides = 0.75;
     const int border = std::min({3, sheet.cols - 1, sheet.rows - 1}); // behind a strip of desk
     const auto share = [](const cv::Mat &side) {
@@ -112,7 +116,11 @@ bool HasLightPrint(const PageCells &page, const cv::Mat &sheet)
     cv::morphologyEx(ground, alongColumns, cv::MORPH_OPEN, cv::Mat::ones(widestStroke, 1, CV_8U));
     cv::min(alongRows, alongColumns, ground);
     ground.convertTo(ground, CV_8U, clearlyBrighter);
-    return cv::countNonZero(page.brightness > ground) > fewest * static_cast<double>(sheet.total());
+    cv::Mat isLight = page.brightness > ground;
+    for (const std::vector<cv::Point> &outline : OuterContours(isLight))
+        if (ReachesBorder(outline, sheet.size())) // a strip of a white desk
+            FillContour(isLight, outline, 0);
+    return cv::countNonZero(isLight) > fewest * static_cast<double>(sheet.total());
 }
 
 // Letters in white on coloured paper. White boxes and strips of a white desk are wider.
@@ -216,8 +224,11 @@ PaperLight LightOnPicture(const cv::Mat &value, const PageCells &page,
     if (std::none_of(straight.begin(), straight.end(),
                      [&page](const StraightShadow &shadow) { return IsCredible(shadow, page); }))
         straight.clear();
-    const std::vector<CastShadow> others =
+    std::vector<CastShadow> others =
         FindCastShadows(straight.empty() ? page : WithoutShadows(page, straight));
+    others.erase(std::find_if(others.begin(), others.end(),
+                              [](const CastShadow &shadow) { return !shadow.isClear; }),
+                 others.end());
     if (straight.empty() && others.empty())
         return {};
     PaperLight light{cv::Mat(value.size(), CV_8U, cv::Scalar(255)),
@@ -284,7 +295,9 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
         thin = TakeThinShadowsOff(value, page, sheet);
         others = TakeShadowsOffPrint(value, page, sheet);
     }
+    const cv::Vec3b measuredColour = light.colour;
     light.colour = light.isPaper ? PaperColour(light.colour, sheet) : cv::Vec3b::all(255);
+    light.keepsTint = light.colour != measuredColour;
     light.hasWhitePrint = HasWhitePrint(page, light.colour);
     light.tints = TintsOfLight(measured, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);

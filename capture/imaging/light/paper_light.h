@@ -18,6 +18,7 @@ struct PaperLight
     bool isPaper = true;        // and becomes white
     int lit = 255;              // else: what full light is
     bool hasWhitePrint = false; // which would vanish on white paper
+    bool keepsTint = false;     // a pale panel, beside other print
 };
 
 // Measured on a grid that many cells wide. When the picture shows no paper, or when that is darker

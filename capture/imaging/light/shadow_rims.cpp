@@ -49,13 +49,18 @@ void FollowShadowRims(const cv::Mat &value, const cv::Mat &grid, const cv::Mat &
                       cv::Mat &light)
 {
     constexpr double leastStep = 0.1; // between cells that lie close together
+    constexpr double sharp = 0.02;    // across soft rims, the cells tell enough
     const cv::Mat near = cv::Mat::ones(5, 5, CV_8U);
-    cv::Mat darkest, brightest, limit, rims;
+    cv::Mat darkest, brightest, limit, rims, smooth, bend;
     cv::erode(grid, darkest, near);
     cv::dilate(grid, brightest, near);
     brightest.convertTo(limit, CV_8U, 1 - leastStep);
     cv::compare(darkest, limit, rims, cv::CMP_LT);
-    rims &= ground > 0;
+    cv::blur(grid, smooth, near.size());
+    cv::absdiff(grid, smooth, bend);
+    grid.convertTo(limit, CV_8U, sharp, 1);
+    cv::dilate(bend > limit, bend, near);
+    rims &= bend & (ground > 0);
     // Tile by tile: a rim runs across the whole picture, but is thin.
     constexpr int tile = 16;
     for (int y = 0; y < grid.rows; y += tile)

@@ -5,6 +5,8 @@
 
 #include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/basics/steps.h"
+#include "capture/imaging/light/light_under_print.h"
+#include "capture/imaging/light/page_regions.h"
 #include "capture/imaging/light/straight_edges.h"
 
 #include <opencv2/imgproc.hpp>
@@ -19,6 +21,7 @@ namespace
 
 constexpr int widest = 14;        // cells
 constexpr float softestRim = 2.5; // cells to either side
+constexpr int nearEdge = 8;       // cells: a strip of desk may lie there
 constexpr auto halfTurn = static_cast<float>(CV_PI);
 
 // Half-way between two rims.
@@ -199,14 +202,17 @@ cv::Mat LightLeft(const Ruler &axis, const cv::Vec2f &part, const std::vector<fl
 }
 
 // The light that it leaves in every cell; empty where none lies along the line.
-cv::Mat MeasureShadow(const Line &line, float width, const cv::Mat &logarithm, const cv::Mat &tint)
+cv::Mat MeasureShadow(const Line &line, const std::vector<float> &widths, const cv::Mat &logarithm,
+                      const cv::Mat &tint)
 {
-    constexpr float sharpRim = 1.5f, nearEdge = 4;
+    constexpr float sharpRim = 1.5f;
+    constexpr double seen = 0.33; // of its rims: those of a table's rows lie along the page
+    const float width = Median(widths);
     const Ruler axis(line);
     std::vector<Place> places = LookAlong(axis, width / 2 + sharpRim, logarithm, tint);
     const float depth = CommonestDepth(places);
     const std::optional<cv::Range> part = FindShadowedPart(places, depth);
-    if (!part)
+    if (!part || static_cast<double>(widths.size()) < seen * part->size())
         return {};
     cv::Vec2f ends(places[static_cast<size_t>(part->start)].along,
                    places[static_cast<size_t>(part->end - 1)].along);
@@ -221,23 +227,27 @@ cv::Mat MeasureShadow(const Line &line, float width, const cv::Mat &logarithm, c
     return LightLeft(axis, ends, profile, logarithm.size());
 }
 
-// They come in over the page's edge, or from another one as the parts of an arm do, and have paper
-// beside them. Print and what lies in a picture may look like them otherwise.
-bool ComesInOverPaper(const cv::Mat &isShadow, const cv::Mat &others, const cv::Mat &sheet)
+cv::Mat Widened(const cv::Mat &cells, int reach)
 {
-    constexpr double beside = 0.1;
-    constexpr int edge = 1, joint = 12; // cells
-    const auto widened = [&isShadow](int reach) {
-        cv::Mat wide;
-        cv::dilate(isShadow, wide, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
-        return wide;
-    };
-    const cv::Rect inner(edge, edge, sheet.cols - 2 * edge, sheet.rows - 2 * edge);
-    if (cv::countNonZero(isShadow) == cv::countNonZero(isShadow(inner)) &&
-        cv::countNonZero(widened(joint) & others) == 0)
-        return false;
-    const cv::Mat around = widened(4) & ~isShadow;
-    return cv::countNonZero(around & sheet) >= beside * cv::countNonZero(around);
+    cv::Mat wide;
+    cv::dilate(cells, wide, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
+    return wide;
+}
+
+// They come in over the page's edge, or from another one as the parts of an arm do, and have paper
+// beside them. Print and what lies in a picture may look like them otherwise, unless they are long.
+bool LiesOverPaper(const cv::Mat &isShadow, const cv::Mat &others, const cv::Mat &sheet)
+{
+    constexpr double beside = 0.1, mostlyBeside = 0.8;
+    constexpr int joint = 12, longest = 80; // cells
+    const cv::Rect inner(nearEdge, nearEdge, sheet.cols - 2 * nearEdge, sheet.rows - 2 * nearEdge),
+        box = cv::boundingRect(isShadow);
+    const bool comesIn =
+        (box & inner) != box || cv::countNonZero(Widened(isShadow, joint) & others) > 0;
+    const cv::Mat around = Widened(isShadow, 4) & ~isShadow;
+    const int paper = cv::countNonZero(around & sheet), all = cv::countNonZero(around);
+    return comesIn ? paper >= beside * all
+                   : std::hypot(box.width, box.height) >= longest && paper >= mostlyBeside * all;
 }
 
 // Where it isn't hidden between letters, the sheet is as dark.
@@ -296,7 +306,7 @@ std::vector<ThinShadow> FindCandidates(const PageCells &page)
         if (widths.empty() || isKnown || LiesAlongPage(line.angle))
             continue;
         known.push_back(line);
-        const cv::Mat left = MeasureShadow(line, Median(widths), logarithm, page.tint);
+        const cv::Mat left = MeasureShadow(line, widths, logarithm, page.tint);
         if (left.empty())
             continue;
         double darkest;
@@ -305,6 +315,50 @@ std::vector<ThinShadow> FindCandidates(const PageCells &page)
     }
     DropParallelOnes(candidates);
     return candidates;
+}
+
+// The joints and feet of a lamp, and the ends of its arms: they hang together with its thin shadows
+// and are as dark. Print ends along the page.
+void AddJointsAndFeet(const cv::Mat &isKnown, const PageCells &page, const cv::Mat &sheet,
+                      cv::Mat &left)
+{
+    constexpr double alike = 0.07, largest = 0.04, beside = 0.7; // of the light, the page, the rim
+    constexpr size_t fewest = 10;
+    constexpr int rim = 2; // cells
+    cv::Mat between, paper, share, isAlike, labels;
+    cv::morphologyEx(page.unclosed, between, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
+    paper = SpreadOverGaps(page.brightness, sheet & ~Widened(isKnown, rim));
+    cv::divide(between, paper, share, 1, CV_32F);
+    double darkest;
+    cv::minMaxLoc(left, &darkest);
+    cv::inRange(share, darkest - alike, darkest + alike, isAlike);
+    isAlike &= page.isPaperColour & ~isKnown;
+    std::vector<Region> parts(static_cast<size_t>(cv::connectedComponents(isAlike, labels)));
+    for (int y = 0; y < labels.rows; y++)
+        for (int x = 0; x < labels.cols; x++)
+            if (labels.at<int>(y, x) > 0)
+                parts[static_cast<size_t>(labels.at<int>(y, x))].emplace_back(x, y);
+    const cv::Mat isNear = Widened(isKnown, rim);
+    const auto hangsOn = [&](const Region &part) {
+        return part.size() >= fewest &&
+               static_cast<double>(part.size()) <= largest * static_cast<double>(sheet.total()) &&
+               std::any_of(part.begin(), part.end(),
+                           [&isNear](cv::Point cell) { return isNear.at<uchar>(cell) != 0; });
+    };
+    const auto liesOnPaper = [&](const Region &part) {
+        cv::Mat own = cv::Mat::zeros(sheet.size(), CV_8U);
+        AddRegion(part, own);
+        const cv::Mat around = Widened(own, 2 * rim) & ~Widened(own, rim) & ~isNear;
+        return cv::countNonZero(around & sheet) >= beside * cv::countNonZero(around) &&
+               !EndsAtBox(part, FindRim(page, part, sheet, sharpRim).cells);
+    };
+    cv::Mat found = cv::Mat::zeros(sheet.size(), CV_8U);
+    for (const Region &part : parts)
+        if (hangsOn(part) && liesOnPaper(part))
+            AddRegion(part, found);
+    ShowStep("joints and feet", found);
+    cv::min(left, cv::max(share, darkest), share);
+    share.copyTo(left, Widened(found, rim));
 }
 
 } // namespace
@@ -316,7 +370,7 @@ cv::Mat FindThinShadows(const PageCells &page, const cv::Mat &sheet)
     for (size_t before = 0; before != candidates.size();) {
         before = candidates.size();
         const auto isShadow = [&](const ThinShadow &candidate) {
-            if (!ComesInOverPaper(candidate.cells, known, sheet))
+            if (!LiesOverPaper(candidate.cells, known, sheet))
                 return false;
             known |= candidate.cells;
             if (!IsSeen(candidate.cells, page, sheet))
@@ -326,7 +380,9 @@ cv::Mat FindThinShadows(const PageCells &page, const cv::Mat &sheet)
         candidates.erase(std::remove_if(candidates.begin(), candidates.end(), isShadow),
                          candidates.end());
     }
-    if (!left.empty())
+    if (!left.empty()) {
+        AddJointsAndFeet(known, page, sheet, left);
         ShowStep("thin shadows", left * 255);
+    }
     return left;
 }

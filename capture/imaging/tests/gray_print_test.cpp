@@ -202,6 +202,43 @@ TEST(GrayPrint, StaysInAFormWhosePanelsReachThePagesEdges)
     }
 }
 
+// There the edges of the rows vanish: the light changes as much as the print. Only a row whose
+// corner lies there may pass for paper.
+TEST(GrayPrint, StaysInATableBelowTheSoftRimOfAShadow)
+{
+    const cv::Size size(1700, 2400);
+    for (const double askew : {0.0, 1.5}) {
+        cv::Mat table = White(size), light = White(size);
+        for (int y = 300; y < 2100; y += 180)
+            table(cv::Rect(180, y, 1370, 95)).setTo(cv::Scalar::all(215));
+        cv::warpAffine(table, table, cv::getRotationMatrix2D({850, 1200}, askew, 1), size,
+                       cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+        cv::fillConvexPoly(light,
+                           std::vector<cv::Point>{{0, 1500}, {1700, 900}, {1700, 2400}, {0, 2400}},
+                           cv::Scalar::all(165));
+        cv::GaussianBlur(light, light, {}, 22);
+        const cv::Mat isRow = (Green(table) < 220) & (Green(light) > 170) & (Green(light) < 250);
+        EXPECT_LT(Share(Cleaned(Times(table, light)) > 240, isRow), 0.35) << askew;
+    }
+}
+
+TEST(LampShadow, GoesWithItsFoot)
+{
+    const cv::Size size(1700, 2400);
+    cv::Mat print = White(size), light = White(size);
+    for (int y = 200; y < 2200; y += 110)
+        Write(print, "12 boxes of paper       Monday       140.50", {200, y});
+    print(cv::Rect(1100, 300, 400, 160)).setTo(cv::Scalar::all(205));
+    const cv::Scalar dark = cv::Scalar::all(190);
+    cv::line(light, {-50, 700}, {700, 1150}, dark, 70, cv::LINE_AA);
+    const std::vector<cv::Point> foot{{750, 1010}, {879, 1087}, {730, 1335}, {601, 1258}};
+    cv::fillConvexPoly(light, foot, dark, cv::LINE_AA);
+    cv::GaussianBlur(light, light, {}, 1.5);
+    const cv::Mat cleaned = Cleaned(Times(print, light)), isBare = ~Widened(Green(print) < 235);
+    EXPECT_LT(Share(cleaned < 235, isBare & (Green(light) < 195)), 0.03);
+    EXPECT_LT(cv::mean(cleaned(cv::Rect(1120, 320, 360, 120)))[0], 225);
+}
+
 TEST(GrayPrint, IsNotSeenInTheUprightShadowOfAPhoneOnATable)
 {
     cv::Mat table = White(), light = White();

@@ -267,6 +267,30 @@ TEST(ShadowRemoval, TakesNoCoverForPaper)
     EXPECT_FALSE(CImageProcess().GrayStretchEx(cover, result, 200, 255, 90, ePageColor));
 }
 
+// The desk is no white writing on a gray cover.
+TEST(ShadowRemoval, WhitensADimPageBesideAWhiteDesk)
+{
+    cv::Mat page = PrintPage({}).picture * 0.63, result;
+    const std::vector<cv::Point> desk{{0, 0}, {70, 0}, {0, page.rows}};
+    cv::fillConvexPoly(page, desk, cv::Scalar::all(240));
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument));
+    EXPECT_GT(cv::mean(result(cv::Rect(result.cols - 60, 100, 40, 1800)))[0], 245);
+}
+
+// A dark corner whose outline the picture only half follows is part of it.
+TEST(ShadowRemoval, LeavesTheDarkPartsOfPicturesAlone)
+{
+    cv::Mat picture(2200, 1600, CV_8UC3, cv::Scalar(170, 95, 70)), result;
+    cv::circle(picture, {1700, 2300}, 1100, {105, 59, 43}, cv::FILLED, cv::LINE_AA);
+    for (int i = 0; i < 5; i++) {
+        const double angle = CV_PI * (0.54 + 0.1 * i);
+        cv::circle(picture,
+                   cv::Point2d(1700 + 1100 * std::cos(angle), 2300 - 1100 * std::sin(angle)), 50,
+                   {150, 84, 62}, cv::FILLED);
+    }
+    EXPECT_FALSE(CImageProcess().GrayStretchEx(picture, result, 200, 255, 90, ePageDocument));
+}
+
 // Shadows are lit by the sky, and the rest of the page by a lamp.
 TEST(ShadowRemoval, KeepsWritingBelowAGrayPicture)
 {
