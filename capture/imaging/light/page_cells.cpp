@@ -177,3 +177,10 @@ PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns
     ShowStep("the paper's colour", page.isPaperColour);
     return page;
 }
+
+cv::Mat Widened(const cv::Mat &cells, int reach)
+{
+    cv::Mat wide;
+    cv::dilate(cells, wide, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
+    return wide;
+}

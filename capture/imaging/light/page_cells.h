@@ -18,3 +18,6 @@ cv::Mat CloseWriting(const cv::Mat &unclosed);
 
 // The value is the picture's brightest channel.
 PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns);
+
+// A mask of cells with those around it, that many to every side.
+cv::Mat Widened(const cv::Mat &cells, int reach);

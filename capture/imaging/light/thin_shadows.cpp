@@ -5,8 +5,7 @@
 
 #include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/basics/steps.h"
-#include "capture/imaging/light/light_under_print.h"
-#include "capture/imaging/light/page_regions.h"
+#include "capture/imaging/light/lamp_joints.h"
 #include "capture/imaging/light/straight_edges.h"
 
 #include <opencv2/imgproc.hpp>
@@ -227,13 +226,6 @@ cv::Mat MeasureShadow(const Line &line, const std::vector<float> &widths, const 
     return LightLeft(axis, ends, profile, logarithm.size());
 }
 
-cv::Mat Widened(const cv::Mat &cells, int reach)
-{
-    cv::Mat wide;
-    cv::dilate(cells, wide, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
-    return wide;
-}
-
 // They come in over the page's edge, or from another one as the parts of an arm do, and have paper
 // beside them. Print and what lies in a picture may look like them otherwise, unless they are long.
 bool LiesOverPaper(const cv::Mat &isShadow, const cv::Mat &others, const cv::Mat &sheet)
@@ -315,50 +307,6 @@ std::vector<ThinShadow> FindCandidates(const PageCells &page)
     }
     DropParallelOnes(candidates);
     return candidates;
-}
-
-// The joints and feet of a lamp, and the ends of its arms: they hang together with its thin shadows
-// and are as dark. Print ends along the page.
-void AddJointsAndFeet(const cv::Mat &isKnown, const PageCells &page, const cv::Mat &sheet,
-                      cv::Mat &left)
-{
-    constexpr double alike = 0.07, largest = 0.04, beside = 0.7; // of the light, the page, the rim
-    constexpr size_t fewest = 10;
-    constexpr int rim = 2; // cells
-    cv::Mat between, paper, share, isAlike, labels;
-    cv::morphologyEx(page.unclosed, between, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
-    paper = SpreadOverGaps(page.brightness, sheet & ~Widened(isKnown, rim));
-    cv::divide(between, paper, share, 1, CV_32F);
-    double darkest;
-    cv::minMaxLoc(left, &darkest);
-    cv::inRange(share, darkest - alike, darkest + alike, isAlike);
-    isAlike &= page.isPaperColour & ~isKnown;
-    std::vector<Region> parts(static_cast<size_t>(cv::connectedComponents(isAlike, labels)));
-    for (int y = 0; y < labels.rows; y++)
-        for (int x = 0; x < labels.cols; x++)
-            if (labels.at<int>(y, x) > 0)
-                parts[static_cast<size_t>(labels.at<int>(y, x))].emplace_back(x, y);
-    const cv::Mat isNear = Widened(isKnown, rim);
-    const auto hangsOn = [&](const Region &part) {
-        return part.size() >= fewest &&
-               static_cast<double>(part.size()) <= largest * static_cast<double>(sheet.total()) &&
-               std::any_of(part.begin(), part.end(),
-                           [&isNear](cv::Point cell) { return isNear.at<uchar>(cell) != 0; });
-    };
-    const auto liesOnPaper = [&](const Region &part) {
-        cv::Mat own = cv::Mat::zeros(sheet.size(), CV_8U);
-        AddRegion(part, own);
-        const cv::Mat around = Widened(own, 2 * rim) & ~Widened(own, rim) & ~isNear;
-        return cv::countNonZero(around & sheet) >= beside * cv::countNonZero(around) &&
-               !EndsAtBox(part, FindRim(page, part, sheet, sharpRim).cells);
-    };
-    cv::Mat found = cv::Mat::zeros(sheet.size(), CV_8U);
-    for (const Region &part : parts)
-        if (hangsOn(part) && liesOnPaper(part))
-            AddRegion(part, found);
-    ShowStep("joints and feet", found);
-    cv::min(left, cv::max(share, darkest), share);
-    share.copyTo(left, Widened(found, rim));
 }
 
 } // namespace
