@@ -208,10 +208,10 @@ bool HasOneFaintSide(const std::vector<SideEdge> &edges)
     return faint == 1;
 }
 
-// Whether the page map ends along nearly all of the outline, and not because the photograph does.
-bool IsMapped(const BookFit &fit, const View &view)
+// Along how much of the outline the page map ends, and not because the photograph does.
+double ShareMapped(const BookFit &fit, const View &view)
 {
-    constexpr double near = 0.015, leastShare = 0.95; // a side of one page has more than the rest
+    constexpr double near = 0.015;
     const cv::Mat region = view.map.Likeliness(view.small.size()) > 0.5;
     const std::vector<RimPlace> outline = fit.Outline();
     const cv::Rect frame({}, region.size());
@@ -220,8 +220,8 @@ bool IsMapped(const BookFit &fit, const View &view)
         return FindRim(region, place, cvRound(near * region.cols), outwards) &&
                frame.contains(place.at + place.outwards * std::max(outwards, 0));
     };
-    return static_cast<double>(std::count_if(outline.begin(), outline.end(), endsNear)) >=
-           leastShare * static_cast<double>(outline.size());
+    return static_cast<double>(std::count_if(outline.begin(), outline.end(), endsNear)) /
+           static_cast<double>(outline.size());
 }
 
 FoundBook Judge(const BookFit &fit, const View &view)
@@ -239,10 +239,15 @@ FoundBook Judge(const BookFit &fit, const View &view)
         // A page that goes on beyond the photograph has no outer side.
         hidden += edge.isHidden && !edge.IsClear() && !edge.isOuter;
     }
-    book.isSeenAllAround = seen == edges.size();
+    constexpr double clearEdges = 0.75, mostlyMapped = 0.9,
+                     nearlyAll = 0.95; // a side of a page is more
+    const double mapped = ShareMapped(fit, view);
+    // Faint edges may be those of a ruler that lies beside the book.
+    book.isSeenAllAround =
+        seen == edges.size() && (book.clearness >= clearEdges || mapped >= mostlyMapped);
     book.isSeenButForOneSide =
         (hidden == 1 && clear + hidden == edges.size()) || HasOneFaintSide(edges);
-    book.isMappedAllAround = IsMapped(fit, view);
+    book.isMappedAllAround = mapped >= nearlyAll;
     return book;
 }
 
