@@ -425,6 +425,18 @@ TEST(BookTest, TheLitPartOfAShadowedPageIsNotBleached)
     EXPECT_GT(InkIn(WithoutBackground(Print(1, false), shadowed)(words)), 0.9 * InkIn(lit(words)));
 }
 
+TEST(BookTest, AStraightShadowAcrossBothPagesIsNoPrintedBand)
+{
+    cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), Lying(3));
+    cv::transpose(photo, photo);
+    CastShadow(photo, 0.49, 0.51, 8);
+    cv::transpose(photo, photo);
+    const std::vector<cv::Mat> pages = PagesIn(photo, true);
+    ASSERT_EQ(pages.size(), 2u);
+    for (const cv::Mat &page : pages)
+        EXPECT_GT(cv::mean(page(cv::Rect(page.cols / 2, page.rows - 40, 200, 20)))[1], 240);
+}
+
 // The picture's edge is much clearer than the paper's, and only a few pixels away from it.
 TEST(BookTest, ANarrowMarginOnAPaleDeskIsPartOfThePage)
 {
