@@ -85,7 +85,8 @@ bool FindWholeBook(const cv::Mat &photograph, FoundBook &book)
 int ToTrim(int margin, int width)
 {
     constexpr int large = 2000;
-    return margin * std::min(width, large) / large - width / 400;
+    const double share = static_cast<double>(std::min(width, large)) / large;
+    return static_cast<int>(margin * share) - width / 400;
 }
 
 } // namespace

@@ -239,8 +239,8 @@ FoundBook Judge(const BookFit &fit, const View &view)
         // A page that goes on beyond the photograph has no outer side.
         hidden += edge.isHidden && !edge.IsClear() && !edge.isOuter;
     }
-    constexpr double clearEdges = 0.75, mostlyMapped = 0.9,
-                     nearlyAll = 0.95; // a side of a page is more
+    constexpr double clearEdges = 0.75, mostlyMapped = 0.9;
+    constexpr double nearlyAll = 0.95; // a side of one page has more than the rest
     const double mapped = ShareMapped(fit, view);
     // Faint edges may be those of a ruler that lies beside the book.
     book.isSeenAllAround =
@@ -344,7 +344,7 @@ void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
     book.hasSpine = spine >= 0 || RisesFromSpine(book.shape);
 }
 
-// How far the upper and the lower edges of the pages lie apart, at most.
+// How far a place on the upper or the lower edges has moved, at most.
 double MovedBy(const BookShape &before, const BookShape &after)
 {
     constexpr int places = 8; // of each page

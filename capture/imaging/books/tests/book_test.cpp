@@ -523,6 +523,20 @@ TEST(BookTest, TheMarginIsTrimmedOffBothSides)
     EXPECT_EQ(widths[2], widths[1] - 40);
 }
 
+TEST(BookTest, AMarginCostsSmallBooksLessAndIsRefusedWhenNothingIsLeft)
+{
+    SpreadSettings settings = Lying(3);
+    settings.frame = {2592, 1944};
+    settings.fill = 0.5;
+    const cv::Mat photo = PhotographSpread(Print(1, false), Print(2, false), settings);
+    cv::Mat whole, trimmed, nothing;
+    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, whole, 0, false, false));
+    ASSERT_TRUE(CDewarpImage().DewarpImage(photo, trimmed, 20, false, false));
+    EXPECT_LT(trimmed.cols, whole.cols);
+    EXPECT_GT(trimmed.cols, whole.cols - 32);
+    EXPECT_FALSE(CDewarpImage().DewarpImage(photo, nothing, 2'000'000, false, false));
+}
+
 // The light is evened out beside the spine, and coloured paper is no shadow: neither may cost
 // print.
 TEST(BookTest, LinesAtTheSpineAndColouredPaperAreKept)
