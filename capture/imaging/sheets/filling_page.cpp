@@ -1,6 +1,7 @@
 #include "capture/imaging/sheets/filling_page.h"
 
 #include "capture/imaging/basics/side_steps.h"
+#include "capture/imaging/sheets/drawn_box.h"
 #include "capture/imaging/sheets/written_strip.h"
 
 #include <opencv2/imgproc.hpp>
@@ -53,17 +54,19 @@ bool HasWritingBeside(const CloseView &view, const Sheet &sheet)
 bool ArePrinted(const cv::Mat &picture, const CloseView &view, const std::vector<Sheet> &sheets,
                 const PageMap &map)
 {
+    const Sheet &meant = sheets.front();
+    const SidesInView sides(picture, meant);
+    const bool isWhollyInView = sides.all == 4;
+    if ((!isWhollyInView && sides.clear == 0) || IsDrawnBox(view, meant.corners))
+        return true;
     // Most sheets show three or four of their sides. One that nearly fills the photograph may show
     // a corner, and the map hardly sees the desk beyond that; but then both sides are clear.
-    const SidesInView sides(picture, sheets.front());
-    if (sides.all <= 2 && sides.clear == 0)
-        return true;
-    const bool isLikeSheet =
-        (sides.all > 2 || sides.clear == 2) && !HasWritingBeside(view, sheets.front());
+    const bool isLikeSheet = (sides.all > 2 || sides.clear == 2) && !HasWritingBeside(view, meant);
     std::vector<PageMap::Corners> outlines;
     for (const Sheet &sheet : sheets)
         outlines.push_back(sheet.corners);
     // How likely, on average, the page goes on around them. Some doubt is enough: what is cut off a
     // page is lost, desk that comes along isn't.
-    return map.Around(outlines) > (isLikeSheet ? 0.25 : 0.09);
+    return map.Around(outlines) > (isLikeSheet ? 0.25 : 0.09) ||
+           map.AtMost().Around(outlines) > 0.3;
 }

@@ -52,19 +52,46 @@ bool IsInDoubt(const Odds &odds)
     return doubt > usual * std::sqrt(std::max(1.0, cv::sum(likeliness)[0]));
 }
 
-// Looks again from the other side of the desk when in doubt: both views seldom err alike.
-Odds LookAt(const cv::Mat &picture)
+Odds Flipped(const Odds &odds, int way)
 {
-    const Odds odds = AskFor(picture);
-    if (!IsInDoubt(odds))
-        return odds;
-    const auto turned = [](const cv::Mat &upright) {
-        cv::Mat flipped;
-        cv::flip(upright, flipped, -1);
-        return flipped;
-    };
-    const Odds other = AskFor(turned(picture));
-    return {(odds.sheet + turned(other.sheet)) / 2, (odds.overEdge + turned(other.overEdge)) / 2};
+    Odds flipped;
+    cv::flip(odds.sheet, flipped.sheet, way);
+    cv::flip(odds.overEdge, flipped.overEdge, way);
+    return flipped;
+}
+
+// When in doubt it looks again from the other side of the desk, and then in a mirror: such views
+// seldom err alike.
+std::vector<Odds> LookAt(const cv::Mat &picture)
+{
+    std::vector<Odds> views{AskFor(picture)};
+    if (IsInDoubt(views.front()))
+        for (const int way : {-1, 0, 1}) {
+            cv::Mat flipped;
+            cv::flip(picture, flipped, way);
+            views.push_back(Flipped(AskFor(flipped), way));
+        }
+    return views;
+}
+
+// Both that aren't mirrored.
+Odds MeanOf(const std::vector<Odds> &views)
+{
+    if (views.size() == 1)
+        return views.front();
+    return {(views[0].sheet + views[1].sheet) / 2, (views[0].overEdge + views[1].overEdge) / 2};
+}
+
+// The odds of which two views are sure.
+cv::Mat SecondHighest(const std::vector<Odds> &views)
+{
+    cv::Mat highest = views.front().sheet.clone(), second = highest.clone();
+    for (size_t i = 1; i < views.size(); i++) {
+        const cv::Mat &next = views[i].sheet;
+        second = i == 1 ? cv::min(highest, next) : cv::max(second, cv::min(highest, next));
+        highest = cv::max(highest, next);
+    }
+    return second;
 }
 
 cv::Mat Resized(const cv::Mat &likeliness, cv::Size size)
@@ -88,14 +115,17 @@ PageMap::PageMap(const cv::Mat &picture)
         cv::transpose(small, small);
     if (small.channels() == 1)
         cv::cvtColor(small, small, cv::COLOR_GRAY2BGR);
-    const Odds odds = LookAt(small);
-    m_overEdge = ToLikeliness(odds.overEdge);
-    cv::Mat sheet = ToLikeliness(odds.sheet);
-    if (isUpright) {
-        cv::transpose(m_overEdge, m_overEdge);
-        cv::transpose(sheet, sheet);
-    }
-    SetSheet(sheet);
+    const std::vector<Odds> views = LookAt(small);
+    const Odds odds = MeanOf(views);
+    const auto toLikeliness = [isUpright](const cv::Mat &told) {
+        cv::Mat likeliness = ToLikeliness(told);
+        if (isUpright)
+            cv::transpose(likeliness, likeliness);
+        return likeliness;
+    };
+    SetSheet(toLikeliness(odds.sheet));
+    m_atMost = toLikeliness(SecondHighest(views));
+    m_overEdge = toLikeliness(odds.overEdge);
     m_cell = {static_cast<double>(picture.cols) / m_likeliness.cols,
               static_cast<double>(picture.rows) / m_likeliness.rows};
 }
@@ -108,6 +138,13 @@ void PageMap::SetSheet(const cv::Mat &likeliness)
     // In memory of its own: copies of a map share theirs.
     m_sums = cv::Mat(sums.rowRange(1, sums.rows) - sums.rowRange(0, sums.rows - 1));
     m_total = cv::sum(m_likeliness)[0];
+}
+
+PageMap PageMap::AtMost() const
+{
+    PageMap generous = *this;
+    generous.SetSheet(m_atMost);
+    return generous;
 }
 
 PageMap PageMap::Scaled(double scale) const

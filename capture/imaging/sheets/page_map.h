@@ -34,6 +34,8 @@ public:
     double Share() const { return Around({}); } // of the picture, by the sheet
     std::vector<cv::Point2f> Region() const;    // the outline of the sheet, roughly
     float CellSize() const { return static_cast<float>(std::max(m_cell.x, m_cell.y)); }
+    // The map with all that may belong to the sheet: what only some views of the picture tell.
+    PageMap AtMost() const;
     // How likely each place belongs to the sheet, from 0 to 1: a picture of any size.
     cv::Mat Likeliness(cv::Size size) const;
     // The papers that lie over the edge of a sheet with that outline: maps on which each is the
@@ -52,6 +54,7 @@ private:
     double SumBefore(int row, double x) const;
 
     cv::Mat m_likeliness; // of each cell to belong to the sheet
+    cv::Mat m_atMost;     // the same, as the more generous views tell it
     cv::Mat m_overEdge;   // to belong to a paper over its edge
     cv::Mat m_sums;       // of the sheet, in each row up to each column
     cv::Point2d m_cell;   // its size, in the picture's pixels

@@ -161,7 +161,10 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, con
     }
     if (sheetsThere == SideBySide::AreSeveral || Agreement(sheets, map) < wellMapped) {
         constexpr double leastAgreement = 0.6;
-        const std::vector<Sheet> apart = WithOthers({}, grids, finder);
+        std::vector<Sheet> apart = WithOthers({}, grids, finder);
+        std::stable_sort(apart.begin(), apart.end(), [&map](const Sheet &a, const Sheet &b) {
+            return map.Agreement(a.corners) > map.Agreement(b.corners);
+        });
         if (Agreement(apart, map) > std::max(leastAgreement, Agreement(sheets, map)) ||
             (sheets.empty() && !apart.empty() && IsFaintlyMapped(apart.front(), map)))
             sheets = apart;

@@ -375,6 +375,24 @@ TEST(PageScenes, ABoxWithWritingCloseByIsPartOfAPage)
     }
 }
 
+TEST(PageScenes, ADrawnBoxIsNoPageButALabelWithAFrameIs)
+{
+    const cv::Scalar paper(215, 222, 225), ink = cv::Scalar::all(30);
+    const auto isFound = [&](cv::Scalar ground, int margin) {
+        cv::Mat picture(1200, 1600, CV_8UC3, ground);
+        const cv::Rect box(700, 500, 500, 330);
+        picture(box) = paper;
+        cv::rectangle(picture, box - cv::Size(2 * margin, 2 * margin) + cv::Point(margin, margin),
+                      ink, 4);
+        Write(picture, "Legend", {740, 600}, 1.5, ink);
+        cv::GaussianBlur(picture, picture, {}, 0.8);
+        cv::RotatedRect page;
+        return FindPage(picture, page);
+    };
+    EXPECT_FALSE(isFound({170, 185, 195}, 0));
+    EXPECT_TRUE(isFound({60, 75, 90}, 10));
+}
+
 // Hardly any desk is in view, and looks like a margin of the cover: it may come along.
 TEST(PageScenes, ACoverThatNearlyFillsTheFrameComesOutWhole)
 {
