@@ -63,13 +63,13 @@ bool Agree(std::vector<std::pair<float, float>> rows)
     return rows[rows.size() - 1 - fifth].second - rows[fifth].second < mostApart;
 }
 
-// How much lighter the paper is in each cell than in the one before it. Paper is what is brightest,
-// or nearly so beside a gloss: above and below a photograph there is some. Light changes alike in
-// all rows and little by little; what changes suddenly is the edge of a frame or a photograph.
+// How much lighter the paper is in each cell than in the one before it. Paper is what is brightest:
+// above and below a photograph there is some. Light changes alike in all rows and little by little;
+// what changes suddenly is the edge of a frame or a photograph.
 std::vector<float> GrowthOfLight(const cv::Mat &light)
 {
     constexpr int reach = 4, reachOnPaper = 2, brightest = 3;
-    constexpr float sudden = 0.05f, nearly = 0.2f;
+    constexpr float sudden = 0.05f;
     std::vector<float> growth, slow;
     std::vector<int> reaches;
     for (int x = 1; x < light.cols; x++) {
@@ -79,15 +79,12 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
             rows.emplace_back(-before - here, here - before);
         }
         reaches.push_back(Agree(rows) ? reachOnPaper : reach);
-        std::partial_sort(rows.begin(), rows.begin() + brightest, rows.end());
-        const float darkestPaper =
-            std::max(rows[brightest - 1].first, rows.front().first + 2 * nearly);
+        std::nth_element(rows.begin(), rows.begin() + brightest - 1, rows.end());
         std::vector<float> paper, all;
-        for (const auto &[darkness, brighter] : rows) {
-            all.push_back(brighter);
-            if (darkness <= darkestPaper)
-                paper.push_back(brighter);
-        }
+        for (const auto &row : rows)
+            all.push_back(row.second);
+        for (int i = 0; i < brightest; i++)
+            paper.push_back(rows[static_cast<size_t>(i)].second);
         const float ofPaper = UsualGrowth(paper), ofMost = Median(all);
         const bool differ = std::abs(ofPaper - ofMost) > sudden;
         growth.push_back(differ && std::abs(ofMost) < std::abs(ofPaper) ? ofMost : ofPaper);
