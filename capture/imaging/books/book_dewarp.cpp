@@ -69,15 +69,22 @@ bool HasStraightRows(const cv::Mat &photograph, const BookShape &shape)
     return AreStraight(MeasureRows(ToGray(flat), grid));
 }
 
-// A hand that holds the book down may hide too much of its outline, or the desk be too white.
+// A hand or a weight that holds the book down may hide too much of its outline, or the desk be too
+// white. Where the outline is skewed, the spine isn't found: another search may know better.
 bool FindWholeBook(const cv::Mat &photograph, FoundBook &book)
 {
+    bool isFound = false;
     for (const Search search : {Search::ByEdges, Search::WithoutHands, Search::ByMap}) {
-        book = FindBook(photograph, search);
-        if (IsComplete(photograph, book) && HasStraightRows(photograph, book.shape))
-            return true;
+        const FoundBook seen = FindBook(photograph, search);
+        if (!IsComplete(photograph, seen) || !HasStraightRows(photograph, seen.shape))
+            continue;
+        if (!isFound || seen.hasSpine)
+            book = seen;
+        isFound = true;
+        if (seen.hasSpine || !IsWide(seen.shape))
+            break;
     }
-    return false;
+    return isFound;
 }
 
 // Small books would lose their page numbers to a margin that large ones don't miss. The edge is

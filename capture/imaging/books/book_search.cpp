@@ -370,7 +370,7 @@ FoundBook FindBook(const cv::Mat &photograph, Search search)
         return book;
     View view{small, {}, PageMap(small)};
     if (search == Search::WithoutHands) {
-        view.hands = FindHands(small, view.map.Likeliness(small.size()));
+        view.hands = FindHandsAndWeights(small, view.map.Likeliness(small.size()));
         if (cv::countNonZero(view.hands) == 0)
             return book;
         view.small = PaintedOver(small, view.hands);

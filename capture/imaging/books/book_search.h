@@ -27,7 +27,7 @@ struct FoundBook
 enum class Search
 {
     ByEdges,
-    WithoutHands, // these are painted over, and the outline is guessed behind them
+    WithoutHands, // these and weights are painted over, and the outline is guessed behind them
     ByMap         // on a white desk the edge of a white margin may be too faint to be found
 };
 

@@ -22,7 +22,8 @@ double DownOf(int row, int count = rows)
     return (2 * row + 1.0) / count - 1;
 }
 
-// A shadow with one nearly straight rim that goes down all of the book.
+// A shadow with a nearly straight rim that goes down all of the book. That of a lamp's arm has
+// another one beside it.
 struct Shadow
 {
     enum Part
@@ -34,8 +35,10 @@ struct Shadow
         Width,      // of the rim, as a logarithm
         Abruptness, // with which the rim begins and ends
         Depth,      // logarithm of the light that is lost
+        Breadth,    // from rim to rim
         Count
     };
+    static constexpr double endless = 1e5; // the breadth when there is no other rim
     cv::Vec<double, Count> parts;
     int side = 1; // of the rim on which it lies: left (-1) or right (1)
 
@@ -47,14 +50,22 @@ struct Shadow
     // The share of the light that is left so far to the right of the rim.
     cv::Mat1f LightAt(const cv::Mat1f &distances) const
     {
+        const double left = std::exp(-parts[Depth]);
+        const cv::Mat1f behind = distances * side;
+        return left + (1 - left) * (ShareOfLamp(behind) + ShareOfLamp(parts[Breadth] - behind));
+    }
+
+    // How much of the lamp is seen past a rim, so far behind it.
+    cv::Mat1f ShareOfLamp(const cv::Mat1f &behind) const
+    {
         constexpr double far = 12; // widths
-        const cv::Mat1f way =
-            cv::min(cv::max(distances * (side / std::exp(parts[Width])), -far), far);
+        const cv::Mat1f way = cv::min(cv::max(behind / std::exp(parts[Width]), -far), far);
         cv::Mat1f odds;
         cv::exp(cv::min(way + way.mul(way).mul(way) * parts[Abruptness], far), odds);
-        const double left = std::exp(-parts[Depth]);
-        return left + (1 - left) / (odds + 1);
+        return 1 / (odds + 1);
     }
+
+    bool HasOtherRim() const { return parts[Breadth] < endless; }
 
     // In the rows that are looked at, for cells of columns from the first column on.
     cv::Mat1f LightIn(int first, int cell, int cells) const
@@ -108,16 +119,20 @@ cv::Mat1f WithoutMeans(const cv::Mat1f &values, const cv::Mat1f &weights)
     return values - cv::repeat(sums / counts, rows, 1);
 }
 
-// The growth of the light around a rim, in cells that are as wide as that is soft.
+// The growth of the light around the rims, in cells that are as wide as these are soft.
 struct Surroundings
 {
     Surroundings(const cv::Mat1f &ground, const Shadow &shadow)
         : cell(cvCeil(std::exp(shadow.parts[Shadow::Width])))
     {
         const int reach = cvRound(std::abs(shadow.parts[Shadow::Slant])) + 6 * cell + 10;
-        const int place = cvRound(shadow.parts[Shadow::Place]);
-        first = std::max(0, place - reach);
-        seen = GrowthOf(ground.colRange(first, std::min(place + reach, ground.cols)), cell);
+        const int rim = cvRound(shadow.parts[Shadow::Place]);
+        const int breadth = shadow.HasOtherRim() ? cvRound(shadow.parts[Shadow::Breadth]) : 0;
+        const auto [left, right] = std::minmax({rim, rim + shadow.side * breadth});
+        const cv::Range columns =
+            cv::Range(left - reach, right + reach) & cv::Range(0, ground.cols);
+        first = columns.start;
+        seen = GrowthOf(ground.colRange(columns), cell);
     }
     cv::Mat1f Under(const Shadow &shadow) const
     {
@@ -126,6 +141,19 @@ struct Surroundings
     int cell, first;
     cv::Mat1f seen;
 };
+
+// Where the light that is lost at a rim comes back, in cells from there.
+double FindOtherRim(const cv::Mat1f &sums, int rim, int side)
+{
+    constexpr double leastShare = 0.5; // of the light
+    double most = leastShare * std::abs(sums(rim)), breadth = Shadow::endless;
+    for (int x = rim; x >= 0 && x < sums.cols; x += side)
+        if (side * sums(x) > most) {
+            most = side * sums(x);
+            breadth = std::abs(x - rim);
+        }
+    return breadth;
+}
 
 // The straight line in the given columns across which the light changes most within a few cells.
 Shadow GuessShadow(const cv::Mat1f &ground, cv::Range columns, int cell)
@@ -148,10 +176,12 @@ Shadow GuessShadow(const cv::Mat1f &ground, cv::Range columns, int cell)
         }
         for (int x = 0; x < sums.cols; x++) {
             const double depth = deeper * std::abs(sums(x)) / rows;
-            if (depth > best.parts[Shadow::Depth])
-                best = {{columns.start + (x + (across + 1) / 2.0) * cell, double(slant * cell), 0,
-                         0, std::log(cell), 0, depth},
-                        sums(x) < 0 ? 1 : -1};
+            if (depth <= best.parts[Shadow::Depth])
+                continue;
+            const int side = sums(x) < 0 ? 1 : -1;
+            best = {{columns.start + (x + (across + 1) / 2.0) * cell, double(slant * cell), 0, 0,
+                     std::log(cell), 0, depth, FindOtherRim(sums, x, side) * cell},
+                    side};
         }
     }
     return best;
@@ -179,8 +209,8 @@ void Improve(Shadow &shadow, const cv::Mat1f &ground)
     cv::solve(normal, slopes * weighed(misfit).t(), change, cv::DECOMP_SVD);
 
     const double far = height, columns = ground.cols;
-    const double least[Shadow::Count] = {0, -far, -far, -far, -1.5, 0, 0};
-    const double most[Shadow::Count] = {columns, far, far, far, 4, 0.1, 1.5};
+    const double least[Shadow::Count] = {0, -far, -far, -far, -1.5, 0, 0, 0};
+    const double most[Shadow::Count] = {columns, far, far, far, 4, 0.1, 1.5, Shadow::endless};
     for (int part = 0; part < Shadow::Count; part++)
         shadow.parts[part] =
             std::clamp(shadow.parts[part] + change.at<float>(part), least[part], most[part]);
@@ -200,29 +230,37 @@ bool EndsLikePrint(const Shadow &shadow, int spine)
 
 // A rim takes the same share of the light in all rows, and on paper exactly that. The edges in a
 // picture don't.
-bool HasRimOfShadow(const Shadow &shadow, const cv::Mat1f &ground)
+bool IsRimOfShadow(const cv::Mat1f &steps, const cv::Mat1f &misfit)
 {
-    constexpr double leastSlanted = 0.02;                 // or its depth is anybody's guess
     constexpr double offOnPaper = 0.05, offOnPrint = 0.5; // of the step that a row should show
-    const Surroundings around(ground, shadow);
-    const cv::Mat1f expected = around.Under(shadow), slanted = WithoutMedians(expected);
-    const cv::Mat1f misfit = WithoutMedians(around.seen - expected);
     int exact = 0, fair = 0;
     for (int y = 0; y < rows; y++) {
-        const cv::Mat row = expected.row(y);
+        const cv::Mat row = steps.row(y);
         const double off = std::abs(misfit.row(y).dot(row)), step = row.dot(row);
         exact += off < offOnPaper * step;
         fair += off < offOnPrint * step;
     }
-    return slanted.dot(slanted) > leastSlanted * expected.dot(expected) && exact >= rows / 4 &&
-           fair >= rows * 4 / 5;
+    return exact >= rows / 4 && fair >= rows * 2 / 3;
+}
+
+bool HasRimsOfShadow(const Shadow &shadow, const cv::Mat1f &ground)
+{
+    constexpr double leastSlanted = 0.02; // or its depth is anybody's guess
+    const Surroundings around(ground, shadow);
+    const cv::Mat1f expected = around.Under(shadow), slanted = WithoutMedians(expected);
+    const cv::Mat1f misfit = WithoutMedians(around.seen - expected);
+    const cv::Mat1f inwards = expected * shadow.side;
+    return slanted.dot(slanted) > leastSlanted * expected.dot(expected) &&
+           IsRimOfShadow(cv::min(inwards, 0), misfit) &&
+           (!shadow.HasOtherRim() || IsRimOfShadow(cv::max(inwards, 0), misfit));
 }
 
 // Behind a thin line it is as bright as before it.
 bool IsDarkBehindRim(const Shadow &shadow, const cv::Mat1f &ground)
 {
     constexpr double leastShare = 1. / 3; // of its depth: the gutter may lie on the lit side
-    const double beyond = shadow.side * (2 * std::exp(shadow.parts[Shadow::Width]) + 10);
+    const double beyond = shadow.side * std::min(2 * std::exp(shadow.parts[Shadow::Width]) + 10,
+                                                 shadow.parts[Shadow::Breadth] / 2);
     int darker = 0;
     for (int y = 0; y < rows; y++) {
         const auto lightAt = [&](double way) {
@@ -247,9 +285,10 @@ bool BleachesNothing(const Shadow &shadow, const cv::Mat1f &ground)
 
 bool IsShadow(const Shadow &shadow, const cv::Mat1f &ground, int spine)
 {
-    constexpr double shallowest = 0.2;
+    // Many things are darker on one side. A second rim tells more.
+    const double shallowest = shadow.HasOtherRim() ? 0.12 : 0.2;
     return shadow.parts[Shadow::Depth] >= shallowest && !EndsLikePrint(shadow, spine) &&
-           HasRimOfShadow(shadow, ground) && IsDarkBehindRim(shadow, ground) &&
+           HasRimsOfShadow(shadow, ground) && IsDarkBehindRim(shadow, ground) &&
            BleachesNothing(shadow, ground);
 }
 

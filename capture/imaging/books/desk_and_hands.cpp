@@ -153,7 +153,7 @@ cv::Mat LettersBeside(const cv::Mat &cleaned, const cv::Mat &hands)
 
 cv::Mat FindHands(const cv::Mat &cleaned)
 {
-    constexpr int width = 800, thinnest = 9, pale = 220, bare = 235;
+    constexpr int width = 800, digit = 5, thinnest = 9, pale = 220, bare = 235;
     cv::Mat hands = cv::Mat::zeros(cleaned.size(), CV_8U);
     if (cleaned.channels() != 3)
         return hands;
@@ -164,6 +164,8 @@ cv::Mat FindHands(const cv::Mat &cleaned)
     const auto &[blue, green, red] = channels;
     const cv::Mat skin = (blue < green) & (green < 0.94 * red) & (blue < 0.85 * red);
     cv::Mat tinted = (blue < pale) & (blue < 0.95 * red); // with the hand's edges in the shade
+    // A white page number leaves a mark whole.
+    cv::morphologyEx(tinted, tinted, cv::MORPH_CLOSE, cv::Mat::ones(digit, digit, CV_8U));
     cv::morphologyEx(tinted, tinted, cv::MORPH_OPEN, cv::Mat::ones(thinnest, thinnest, CV_8U));
     const cv::Mat paper = DarkestChannel(small) >= bare;
     cv::Mat found = cv::Mat::zeros(skin.size(), CV_8U);

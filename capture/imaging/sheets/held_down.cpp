@@ -1,5 +1,7 @@
 #include "capture/imaging/sheets/held_down.h"
 
+#include "capture/imaging/basics/picture_tools.h"
+
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
@@ -30,32 +32,47 @@ cv::Mat FindSkin(const cv::Mat &picture)
                                 green < mostGreen * blue;
             skin.at<uchar>(y, x) = isSkin ? 255 : 0;
         }
-    cv::morphologyEx(skin, skin, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
     return skin;
+}
+
+cv::Mat FindBlack(const cv::Mat &picture)
+{
+    constexpr int brightest = 60; // gray level
+    return BrightestChannel(picture) < brightest;
+}
+
+// What has the right colour, reaches from the book to the desk and lies that far beside the book.
+cv::Mat FindAcrossEdge(cv::Mat coloured, const cv::Mat &mapped, double leastBeside)
+{
+    constexpr double least = 0.002, most = 0.25; // of the picture
+    constexpr double widest = 0.6;               // of the picture's sides: wider is a desk
+    cv::morphologyEx(coloured, coloured, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
+    cv::Mat parts, boxes, centres, found = cv::Mat::zeros(mapped.size(), CV_8U);
+    const int count = cv::connectedComponentsWithStats(coloured, parts, boxes, centres);
+    for (int part = 1; part < count; part++) {
+        const int *box = boxes.ptr<int>(part);
+        const double area = box[cv::CC_STAT_AREA], all = static_cast<double>(mapped.total());
+        if (area < least * all || area > most * all ||
+            box[cv::CC_STAT_WIDTH] > widest * mapped.cols ||
+            box[cv::CC_STAT_HEIGHT] > widest * mapped.cols)
+            continue;
+        const cv::Mat inside = parts == part;
+        if (cv::countNonZero(inside & (mapped < 0.5)) > leastBeside * area)
+            found |= inside;
+    }
+    return found;
 }
 
 } // namespace
 
-cv::Mat FindHands(const cv::Mat &small, const cv::Mat &mapped)
+cv::Mat FindHandsAndWeights(const cv::Mat &small, const cv::Mat &mapped)
 {
-    constexpr double least = 0.002, most = 0.25; // of the picture
-    constexpr double widest = 0.6;               // of the picture's sides: wider is a desk
-    constexpr int shadow = 9;                    // pixels, around a hand
-    cv::Mat parts, boxes, centres, hands = cv::Mat::zeros(small.size(), CV_8U);
-    const int count = cv::connectedComponentsWithStats(FindSkin(small), parts, boxes, centres);
-    for (int part = 1; part < count; part++) {
-        const int *box = boxes.ptr<int>(part);
-        const double area = box[cv::CC_STAT_AREA], all = static_cast<double>(small.total());
-        if (area < least * all || area > most * all ||
-            box[cv::CC_STAT_WIDTH] > widest * small.cols ||
-            box[cv::CC_STAT_HEIGHT] > widest * small.cols)
-            continue;
-        const cv::Mat hand = parts == part;
-        if (cv::countNonZero(hand & (mapped < 0.5)) > 0) // what ends on the book is printed
-            hands |= hand;
-    }
-    cv::dilate(hands, hands, cv::Mat::ones(shadow, shadow, CV_8U));
-    return hands;
+    constexpr int shadow = 9; // pixels, around them
+    // What ends on the book is printed. A black photograph may reach its edge.
+    cv::Mat found =
+        FindAcrossEdge(FindSkin(small), mapped, 0) | FindAcrossEdge(FindBlack(small), mapped, 0.5);
+    cv::dilate(found, found, cv::Mat::ones(shadow, shadow, CV_8U));
+    return found;
 }
 
 cv::Mat PaintedOver(const cv::Mat &picture, const cv::Mat &mask)

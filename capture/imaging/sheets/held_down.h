@@ -5,9 +5,9 @@
 namespace pagecam
 {
 
-// Where hands hold a book or a sheet down: 255 there, else 0. None on a desk that is coloured like
-// skin.
-cv::Mat FindHands(const cv::Mat &small, const cv::Mat &mapped);
+// Where hands and black weights hold a book or a sheet down: 255 there, else 0. None on a desk that
+// has their colour.
+cv::Mat FindHandsAndWeights(const cv::Mat &small, const cv::Mat &mapped);
 
 // The picture as if what is masked weren't there: the colours around it run on into it.
 cv::Mat PaintedOver(const cv::Mat &picture, const cv::Mat &mask);

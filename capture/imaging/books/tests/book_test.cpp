@@ -121,15 +121,19 @@ std::vector<cv::Mat> PagesIn(const cv::Mat &photo, bool removeBackground = false
     return pages;
 }
 
-// Takes more than half of the light to the right of a line from the frame's top to its bottom.
-void CastShadow(cv::Mat &photo, double top, double bottom, double softness)
+// Takes more than half of the light to the right of a line from the frame's top to its bottom, or
+// only as far as another line beside it.
+void CastShadow(cv::Mat &photo, double top, double bottom, double softness, double breadth = 2)
 {
+    const auto behind = [&](double way) {
+        way = std::clamp(way / softness + 0.5, 0.0, 1.0);
+        return way * way * (3 - 2 * way);
+    };
     for (int y = 0; y < photo.rows; y++) {
         const double rim = photo.cols * (top + (bottom - top) * y / photo.rows);
-        for (int x = 0; x < photo.cols; x++) {
-            const double way = std::clamp((x - rim) / softness + 0.5, 0.0, 1.0);
-            photo.at<cv::Vec3b>(y, x) *= 1 - 0.55 * way * way * (3 - 2 * way);
-        }
+        for (int x = 0; x < photo.cols; x++)
+            photo.at<cv::Vec3b>(y, x) *=
+                1 - 0.55 * behind(x - rim) * behind(rim + breadth * photo.cols - x);
     }
 }
 
@@ -300,6 +304,23 @@ TEST(BookTest, AShadowAlongTheSpineLeavesNoBand)
         EXPECT_LT(BandIn(pages, 0.05, 0.3), 20) << top;
         EXPECT_LT(BandIn(pages, 0.7, 0.95), 20) << top;
     }
+}
+
+// Around a picture there is too little paper to tell the light everywhere.
+TEST(BookTest, TheShadowOfALampsArmLeavesAPictureEven)
+{
+    cv::Mat field(2000, 1400, CV_8UC3, kPaper);
+    field(cv::Rect(100, 100, 1240, 1800)).setTo(cv::Scalar::all(150));
+    cv::Mat photo = PhotographSpread(field, Print(2, true), Lying(3));
+    CastShadow(photo, 0.38, 0.46, 30, 0.06);
+    const std::vector<cv::Mat> pages = PagesIn(photo);
+    ASSERT_EQ(pages.size(), 2u);
+    cv::Mat light;
+    cv::resize(pages[0], light, {20, 20}, 0, 0, cv::INTER_AREA);
+    cv::extractChannel(light(cv::Rect(8, 4, 10, 12)), light, 1);
+    double darkest = 0, brightest = 0;
+    cv::minMaxLoc(light, &darkest, &brightest);
+    EXPECT_LT(brightest - darkest, 25);
 }
 
 // The paper between the two is brighter than that further out.
@@ -611,15 +632,17 @@ TEST(BookTest, ABandUpToTheEdgeIsPartOfThePage)
 // It has no paper around it, and the clean-up takes what is dark in a corner for desk.
 TEST(BookTest, AColouredPageNumberInTheCornerIsKept)
 {
-    const std::pair<cv::Size, int> marks[] = {// how much of the cover shows beside the page
-                                              {{65, 50}, 0},
-                                              {{150, 80}, 0},
-                                              {{150, 80}, 40}};
-    for (const auto &[mark, cover] : marks) {
+    const cv::Scalar purple(120, 30, 70), likeSkin(40, 72, 115);
+    const std::tuple<cv::Size, int, cv::Scalar> marks[] = {
+        {{65, 50}, 0, purple}, // how much of the cover shows beside the page
+        {{75, 62}, 0, likeSkin},
+        {{150, 80}, 0, purple},
+        {{150, 80}, 40, purple}};
+    for (const auto &[mark, cover, colour] : marks) {
         cv::Mat numbered = Print(1, false);
         numbered.colRange(0, cover).setTo(cv::Scalar(30, 100, 220));
         const cv::Rect box(cover, numbered.rows - mark.height, mark.width, mark.height);
-        numbered(box).setTo(cv::Scalar(120, 30, 70));
+        numbered(box).setTo(colour);
         cv::putText(numbered, "272", {mark.width / 4, numbered.rows - mark.height / 4},
                     cv::FONT_HERSHEY_SIMPLEX, mark.height / 70.0, cv::Scalar::all(240), 2);
         const cv::Mat cleaned = WithoutBackground(numbered, Print(2, false));
