@@ -51,6 +51,21 @@ void AddQrCodes(const cv::Mat &gray, double scale, int blockSize, int openingSiz
     }
 }
 
+// Linear codes that are matched with their bars anyway. The outside library is easily deceived by
+// blurred ones.
+void DropLinearCodes(std::vector<std::string> &codes)
+{
+    static const std::vector<std::string> names{"EAN-13", "EAN-8",   "UPC-A",   "UPC-E", "Code39",
+                                                "Code93", "Code128", "Codabar", "ITF"};
+    for (size_t i = 0; i + 1 < codes.size();) {
+        const auto code = codes.begin() + static_cast<std::ptrdiff_t>(i);
+        if (std::find(names.begin(), names.end(), codes[i]) != names.end())
+            codes.erase(code, code + 2);
+        else
+            i += 2;
+    }
+}
+
 } // namespace
 
 bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &image,
@@ -61,8 +76,9 @@ bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &imag
         return false;
     // Each reader sees codes that the others miss.
     const bool wasRead = ZXingBarcode(image, codes);
+    DropLinearCodes(codes);
     const cv::Mat gray = alreadyBinarized ? ToGrayBlueHeavy(image) : ToGray(image);
-    AddUnseen(codes, ReadLinearCodes(gray, OutsideReader()));
+    AddUnseen(codes, ReadLinearCodes(gray));
     // Black and white brings out small and pale QR codes, and what lies under a shadow.
     std::vector<ScannedCode> found;
     if (!ScanWithZBar(alreadyBinarized ? gray : WithoutShadows(gray, m_blockSize),
