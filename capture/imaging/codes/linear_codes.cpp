@@ -181,8 +181,10 @@ std::vector<ScannedCode> ReadAround(const cv::Mat &gray, Bars &bars, float scale
             cut = CutOut(gray, bars, scale);
         }
         codes = MatchBars(cut);
+        if (i == 0 && codes.empty())
+            codes = ReadDataBars(cut);
     }
-    return codes.empty() ? ReadDataBars(cut) : codes;
+    return codes;
 }
 
 bool Contains(const Bars &bars, cv::Point2f point)

@@ -59,16 +59,20 @@ double Misfit(const BarProfile &profile, int first, Span place, const Widths &wi
     addEdge(at);
     for (const double width : widths)
         addEdge(at += width * module);
-    const size_t next = first + widths.size() + 1;
-    if (next < profile.edges.size())
-        edges[count++] = profile.edges[next];
+    const size_t after = first + widths.size() + 1;
+    if (after < profile.edges.size())
+        edges[count++] = profile.edges[after];
 
-    const double step = std::max(1.0, std::floor(module / 4));
+    const double step = std::max(1.0, module / 4), reach = 3 * blur;
     const double end = std::min(place.to + 0.6 * module, profile.dark.size() - 1.0);
     double n = 0, e = 0, s = 0, ee = 0, ss = 0, es = 0;
-    for (double x = std::max(0.0, std::ceil(place.from - 0.6 * module)); x <= end; x += step) {
-        float expected = static_cast<float>(firstKind);
-        for (int i = 0; i < count; i++) {
+    int passed = 0;
+    for (double next = std::max(0.0, place.from - 0.6 * module); next <= end; next += step) {
+        const double x = std::floor(next);
+        while (passed < count && edges[passed] < x - reach)
+            passed++;
+        float expected = static_cast<float>((firstKind + passed) % 2);
+        for (int i = passed; i < count && edges[i] < x + reach; i++) {
             const float crossed = AcrossEdge((x - edges[i]) / blur);
             expected += (firstKind + i) % 2 ? -crossed : crossed;
         }
@@ -82,6 +86,21 @@ double Misfit(const BarProfile &profile, int first, Span place, const Widths &wi
     }
     const double ofExpected = ee - e * e / n, ofSeen = ss - s * s / n, common = es - e * s / n;
     return (common > 0 ? ofSeen - common * common / ofExpected : ofSeen) / n;
+}
+
+// Whether single bars and spaces are about as wide. Blur and ink change them by less than this.
+bool MayShow(const BarProfile &profile, int first, const Widths &widths)
+{
+    constexpr double farOff = 1.6; // modules
+    const double *edges = profile.edges.data() + first;
+    double sum = 0;
+    for (const double width : widths)
+        sum += width;
+    const double module = (edges[widths.size()] - edges[0]) / sum;
+    for (size_t i = 0; i < widths.size(); i++)
+        if (std::abs(edges[i + 1] - edges[i] - widths[i] * module) > farOff * module)
+            return false;
+    return true;
 }
 
 struct Match
@@ -123,13 +142,16 @@ Match MatchPlaces(const BarProfile &profile, const std::vector<double> &edges, c
                   Optics optics, double mostMisfit)
 {
     Match match;
-    double left = mostMisfit * static_cast<double>(layout.size());
+    const double all = static_cast<double>(layout.size());
+    double misfits = 0;
     int first = 0;
     for (const Alphabet *alphabet : layout) {
         const int last = first + static_cast<int>(alphabet->front().size());
         const Widths *chosen = &alphabet->front();
         double best = std::numeric_limits<double>::max(), second = best;
         for (const Widths &widths : *alphabet) {
+            if (alphabet->size() > 1 && !MayShow(profile, first, widths))
+                continue;
             const double misfit =
                 Misfit(profile, first, {edges[first], edges[last]}, widths, optics);
             if (misfit < best) {
@@ -142,8 +164,9 @@ Match MatchPlaces(const BarProfile &profile, const std::vector<double> &edges, c
         match.widths.push_back(*chosen);
         match.misfits.push_back(best);
         match.seconds.push_back(second);
-        left -= best;
-        if (left < 0)
+        misfits += best;
+        const double soFar = static_cast<double>(match.misfits.size());
+        if (misfits > mostMisfit * std::min(soFar + 3, all)) // a few may stand out
             return {};
         first = last;
     }
@@ -170,7 +193,9 @@ double SmoothEdge(const std::vector<double> &seen, const std::vector<double> &ex
     return (s - slope * e) / n;
 }
 
-Optics FindOptics(const BarProfile &profile, const std::vector<double> &edges, const Match &match)
+// The best of the given optics and of those a step away.
+Optics ImproveOptics(const BarProfile &profile, const std::vector<double> &edges,
+                     const Match &match, Optics optics, Optics step)
 {
     std::vector<Alphabet> chosen;
     for (const Widths &widths : match.widths)
@@ -178,28 +203,31 @@ Optics FindOptics(const BarProfile &profile, const std::vector<double> &edges, c
     Layout layout;
     for (const Alphabet &alphabet : chosen)
         layout.push_back(&alphabet);
-    Optics best{};
+    Optics best = optics;
     double least = std::numeric_limits<double>::max();
-    for (const double blur : {0.2, 0.35, 0.5, 0.65, 0.8})
-        for (const double spread : {-0.15, -0.075, 0.0, 0.075, 0.15}) {
-            const Match better = MatchPlaces(profile, edges, layout, {blur, spread}, least);
+    for (const int blur : {0, -1, 1})
+        for (const int ink : {0, -1, 1}) {
+            const Optics tried{optics.blur + blur * step.blur,
+                               optics.spreadInk + ink * step.spreadInk};
+            const Match better = MatchPlaces(profile, edges, layout, tried, least);
             if (!better.widths.empty()) {
                 least = better.MeanMisfit();
-                best = {blur, spread};
+                best = tried;
             }
         }
     return best;
 }
 
 // Again with the blur and the ink of this picture.
-Match Refine(const BarProfile &profile, const Layout &layout, Match match, double mostMisfit)
+Match Refine(const BarProfile &profile, const Layout &layout, Match match, Optics optics)
 {
-    for (int round = 0; round < 2 && !match.widths.empty(); round++) {
+    for (Optics step{0.24, 0.14}; step.blur > 0.05; step = {step.blur / 2, step.spreadInk / 2}) {
         const std::vector<double> expected = EdgesOf(match.widths);
         std::vector<double> edges;
         for (int i = 0; i < static_cast<int>(expected.size()); i++)
             edges.push_back(SmoothEdge(profile.edges, expected, i));
-        match = MatchPlaces(profile, edges, layout, FindOptics(profile, edges, match), mostMisfit);
+        optics = ImproveOptics(profile, edges, match, optics, step);
+        match = MatchPlaces(profile, edges, layout, optics, std::numeric_limits<double>::max());
     }
     return match;
 }
@@ -230,10 +258,19 @@ double Variance(const BarProfile &profile)
     return ss / n - s * s / n / n;
 }
 
+// Some digits of a product number, 1 and 7 or 2 and 8, differ by little more than spread ink, and
+// its check digit lets every tenth wrong number pass. Two kinds have far better checks.
+double LeastCertainty(const std::string &name)
+{
+    if (name == "CODE-128" || name == "CODE-93")
+        return 1.2;
+    return name == "CODE-39" || name == "Codabar" || name == "I2/5" ? 1.5 : 2;
+}
+
 // The code that explains the bars, when nothing else would.
 void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
 {
-    constexpr double mostUnexplained = 0.12, leastCertainty = 2, hopeless = 0.4;
+    constexpr double mostUnexplained = 0.12, hopeless = 0.3;
     const double variance = Variance(found);
     double mostMisfit = mostUnexplained * variance;
     Match chosen;
@@ -243,19 +280,24 @@ void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
         for (const BarProfile *profile : {&found, &reversed}) {
             if (isSymmetric && profile == &reversed)
                 continue;
+            const Optics usual{0.44, 0};
             const Match rough =
-                MatchPlaces(*profile, profile->edges, layout, {0.4, 0}, hopeless * variance);
-            const Match match = Refine(*profile, layout, rough, mostMisfit);
-            if (match.widths.empty())
+                MatchPlaces(*profile, profile->edges, layout, usual, hopeless * variance);
+            if (rough.widths.empty())
+                continue;
+            const Match match = Refine(*profile, layout, rough, usual);
+            if (match.MeanMisfit() > mostMisfit)
                 continue;
             mostMisfit = match.MeanMisfit();
             chosen = match;
         }
     }
     std::vector<ScannedCode> read;
-    if (!chosen.widths.empty() && chosen.Certainty() > leastCertainty)
+    if (!chosen.widths.empty())
         ScanWithZBar(DrawBars(chosen.widths), CodeKinds::AllButQr, read);
-    codes.insert(codes.end(), read.begin(), read.end());
+    for (const ScannedCode &code : read)
+        if (!code.text.empty() && chosen.Certainty() > LeastCertainty(code.name))
+            codes.push_back(code);
 }
 
 } // namespace
