@@ -98,7 +98,7 @@ std::vector<BarProfile> SplitAtQuietZones(const std::vector<float> &dark, float 
 {
     constexpr double widestSpace = 5.2; // modules; quiet zones have seven or more
     constexpr double quietZone = 4;
-    constexpr size_t fewestEdges = 30;
+    constexpr size_t fewestEdges = 26; // of a single letter in Code 128
     const auto [lightest, darkest] = std::minmax_element(dark.begin(), dark.end());
     std::vector<Extreme> extremes = FindExtremes(dark);
     DropWeak(extremes, leastChange * (*darkest - *lightest));
