@@ -132,3 +132,19 @@ bool CRecognizeBarcode::RecognizeQRCode(std::vector<std::string> &codes, cv::Mat
     std::vector<cv::RotatedRect> outlines;
     return RecognizeQRCode(codes, image, outlines, openingSize);
 }
+
+bool Recognize1DBarcode(cv::Mat image, bool alreadyBinarized, std::vector<std::string> &codes)
+{
+    codes.clear();
+    if (IsEmptyPicture(image))
+        return false;
+    AddUnseen(codes, ReadLinearCodes(alreadyBinarized ? ToGrayBlueHeavy(image) : ToGray(image)));
+    return true;
+}
+
+bool CRecognizeBarcode::Recognize1DBarcode(std::vector<std::string> &codes, cv::Mat &image,
+                                           bool alreadyBinarized)
+{
+    ::Recognize1DBarcode(image, alreadyBinarized, codes);
+    return true;
+}
