@@ -153,21 +153,19 @@ cv::Mat CutOut(const cv::Mat &gray, const Bars &bars, float scale)
     return cut;
 }
 
-// The other linear codes have check digits that let one wrong reading of a hundred pass.
+// These aren't matched: they come seldom, and their own checks are better than a single digit.
 std::vector<ScannedCode> ReadDataBars(const cv::Mat &cut)
 {
-    std::vector<ScannedCode> codes;
-    ScanWithZBar(cut, CodeKinds::AllButQr, codes);
-    codes.erase(std::remove_if(codes.begin(), codes.end(),
-                               [](const ScannedCode &code) {
-                                   return code.name.compare(0, 7, "DataBar") != 0;
-                               }),
-                codes.end());
+    std::vector<ScannedCode> found, codes;
+    ScanWithZBar(cut, CodeKinds::AllButQr, found);
+    for (const ScannedCode &code : found)
+        if (code.name.compare(0, 7, "DataBar") == 0)
+            codes.push_back({code.name, code.text, {}});
     return codes;
 }
 
 // Short bars are often found in pieces, so the cut grows until there is a whole code.
-std::vector<ScannedCode> ReadAround(const cv::Mat &gray, Bars &bars, float scale)
+std::vector<ScannedCode> ReadAround(const cv::Mat &gray, Bars bars, float scale)
 {
     constexpr int mostTimes = 3;
     std::vector<ScannedCode> codes;

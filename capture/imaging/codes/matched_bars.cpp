@@ -297,7 +297,7 @@ void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
         ScanWithZBar(DrawBars(chosen.widths), CodeKinds::AllButQr, read);
     for (const ScannedCode &code : read)
         if (!code.text.empty() && chosen.Certainty() > LeastCertainty(code.name))
-            codes.push_back(code);
+            codes.push_back({code.name, code.text, {}});
 }
 
 } // namespace
