@@ -51,7 +51,7 @@ bool ZXingBarcode(cv::Mat &image, std::vector<std::string> &codes);
 // Parts of the picture that look like a barcode, cut out upright.
 std::vector<cv::Mat> DetectBarcode(cv::Mat &image);
 
-// The same. False when there is no picture.
+// As CRecognizeBarcode::Recognize1DBarcode. False when there is no picture.
 bool Recognize1DBarcode(cv::Mat image, bool alreadyBinarized, std::vector<std::string> &codes);
 
 void DrawRotatedRect(cv::Mat &image, cv::RotatedRect rect);
