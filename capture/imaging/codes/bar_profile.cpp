@@ -70,6 +70,18 @@ double GuessModule(const std::vector<double> &edges)
     return *narrow / 2;
 }
 
+// Whether all is light so far from a code's end, and not merely without bars, as in a deep shadow.
+bool IsQuiet(const std::vector<float> &dark, double end, double length)
+{
+    const double from = std::min(end, end + length), to = std::max(end, end + length);
+    if (from < 1 || to + 1 > static_cast<double>(dark.size()) - 1)
+        return false;
+    const float middle =
+        std::max(dark[static_cast<size_t>(end)], dark[static_cast<size_t>(end) + 1]);
+    return *std::max_element(dark.begin() + static_cast<std::ptrdiff_t>(from),
+                             dark.begin() + static_cast<std::ptrdiff_t>(to) + 1) <= middle;
+}
+
 } // namespace
 
 std::vector<float> MeanDarkness(const cv::Mat &rows)
@@ -114,9 +126,8 @@ std::vector<BarProfile> SplitAtQuietZones(const std::vector<float> &dark, float 
     for (size_t first = 0, next = 2; next <= edges.size(); next += 2) {
         if (next < edges.size() && edges[next] - edges[next - 1] < widest)
             continue;
-        const bool isWhole =
-            edges[first] > quietZone * module &&
-            edges[next - 1] + quietZone * module < static_cast<double>(dark.size());
+        const bool isWhole = IsQuiet(dark, edges[first], -quietZone * module) &&
+                             IsQuiet(dark, edges[next - 1], quietZone * module);
         if (isWhole && next - first >= fewestEdges)
             codes.push_back({dark,
                              {edges.begin() + static_cast<std::ptrdiff_t>(first),
