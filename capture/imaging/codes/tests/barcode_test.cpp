@@ -87,6 +87,20 @@ TEST(BarcodeTest, TooMuchLightTurnsNoNumberIntoAnother)
     }
 }
 
+// The first half of these bars looks like a shorter code that ends where the shadow begins.
+TEST(BarcodeTest, HalfACodeBesideADeepShadowIsNoCode)
+{
+    for (int shadow = 600; shadow < 700; shadow += 10) {
+        cv::Mat page = Paper(255);
+        Paste(page, DrawLinearCode("ITF", "504938417891", 3, 120), {400, 300});
+        for (int x = 400; x < page.cols; x++)
+            page.col(x) *= 0.1 + 0.9 / (1 + std::exp((x - shadow) / 8.0));
+        std::vector<std::string> codes;
+        CRecognizeBarcode().Recognize(codes, page, false);
+        EXPECT_THAT(codes, testing::AnyOf(IsEmpty(), ElementsAre("I2/5", "504938417891")));
+    }
+}
+
 // Code 39 has no check digit that would tell.
 TEST(BarcodeTest, AFewRowsThatReadDifferentlyAreNoSecondCode)
 {
