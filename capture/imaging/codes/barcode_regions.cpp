@@ -241,3 +241,10 @@ int CRecognizeBarcode::Detect1DBarcode(cv::Mat image, std::vector<cv::RotatedRec
         }
     return static_cast<int>(regions.size());
 }
+
+void DrawRotatedRect(cv::Mat &image, cv::RotatedRect rect)
+{
+    const std::vector<cv::Point> corners = GetRotatedRectCorners(rect);
+    for (int i = 0; i < 3; ++i)
+        cv::line(image, corners[i], corners[i + 1], cv::Scalar(255, 0, 0, 0), 9);
+}

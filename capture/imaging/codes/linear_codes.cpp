@@ -2,6 +2,8 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/steps.h"
+#include "capture/imaging/codes/bar_profile.h"
+#include "capture/imaging/codes/matched_bars.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -53,16 +55,23 @@ Slopes MeasureSlopes(const cv::Mat &gray)
     return {planes[0], planes[1], planes[2]};
 }
 
-// Where strong slopes share one direction. A single line, such as those of a table around the bars,
-// is too narrow to stay.
+// Where strong slopes share one direction. Bars stand in a patch, or in a row when they are short.
+// A single line, such as those of a table around the bars, is too narrow to stay.
 cv::Mat MarkBars(const Slopes &slopes)
 {
     constexpr double minEnergy = 200, minShare = 0.65;
     cv::Mat common;
     cv::magnitude(slopes.xx - slopes.yy, 2 * slopes.xy, common);
     const cv::Mat energy = slopes.xx + slopes.yy;
-    cv::Mat bars = (energy > minEnergy) & (common > minShare * energy);
-    cv::morphologyEx(bars, bars, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
+    const cv::Mat marked = (energy > minEnergy) & (common > minShare * energy);
+    const cv::Mat isUpright = slopes.xx > slopes.yy;
+    const auto open = [](const cv::Mat &map, int width, int height) {
+        cv::Mat opened;
+        cv::morphologyEx(map, opened, cv::MORPH_OPEN, cv::Mat::ones(height, width, CV_8U));
+        return opened;
+    };
+    const cv::Mat bars =
+        open(marked, 3, 3) | open(marked & isUpright, 5, 1) | open(marked & ~isUpright, 1, 5);
     ShowStep("bars", bars);
     return bars;
 }
@@ -123,97 +132,57 @@ std::vector<Bars> FindBars(const cv::Mat &gray)
     return found;
 }
 
-// Upright, twice as fine as the picture in which they were found, and with each row the mean of
-// several.
+// Upright, twice as fine as the picture in which they were found, and so many rows that their mean
+// holds little noise. Where bars end is uncertain, so the rows keep away from there.
 cv::Mat CutOut(const cv::Mat &gray, const Bars &bars, float scale)
 {
-    constexpr int rowsInOne = 7, rowStep = 4;
-    const cv::Size size(cvRound(2 * scale * bars.size.width), cvRound(scale * bars.size.height));
-    const cv::Matx22f toPicture = TurnBy(bars.angle) * cv::Matx22f(0.5f / scale, 0, 0, 1 / scale);
+    constexpr int mostRows = 24;
+    constexpr float used = 0.6f; // of the height
+    const float height = used * bars.size.height;
+    const cv::Size size(cvRound(2 * scale * bars.size.width),
+                        std::clamp(cvRound(scale * height), 3, mostRows));
+    const cv::Matx22f toPicture =
+        TurnBy(bars.angle) * cv::Matx22f(0.5f / scale, 0, 0, height / size.height);
     const cv::Point2f corner = bars.center - toPicture * (cv::Point2f(cv::Size2f(size)) / 2);
     const cv::Matx23f sampling(toPicture(0, 0), toPicture(0, 1), corner.x, //
                                toPicture(1, 0), toPicture(1, 1), corner.y);
     cv::Mat cut;
     cv::warpAffine(gray, cut, sampling, size, cv::INTER_CUBIC | cv::WARP_INVERSE_MAP,
                    cv::BORDER_REPLICATE);
-    cv::blur(cut, cut, {1, rowsInOne});
-    cv::resize(cut, cut, {cut.cols, std::max(cut.rows / rowStep, 3)}, 0, 0, cv::INTER_NEAREST);
+    ShowStep("bars of a code", cut);
     return cut;
 }
 
-// Brings out thin bars, from which blur takes most: the more, the farther it reaches.
-cv::Mat Sharpen(const cv::Mat &cut, double reach)
+// These aren't matched: they come seldom, and their own checks are better than a single digit.
+std::vector<ScannedCode> ReadDataBars(const cv::Mat &cut)
 {
-    constexpr double amount = 3;
-    cv::Mat soft, sharp;
-    cv::GaussianBlur(cut, soft, {0, 1}, reach);
-    cv::addWeighted(cut, 1 + amount, soft, -amount, 0, sharp);
-    return sharp;
+    std::vector<ScannedCode> found, codes;
+    ScanWithZBar(cut, CodeKinds::AllButQr, found);
+    for (const ScannedCode &code : found)
+        if (code.name.compare(0, 7, "DataBar") == 0)
+            codes.push_back({code.name, code.text, {}});
+    return codes;
 }
 
-// ZBar tells a point for each row in which it has read a linear code.
-size_t RowsOf(const ScannedCode &code)
+// Short bars are often found in pieces, so the cut grows until there is a whole code.
+std::vector<ScannedCode> ReadAround(const cv::Mat &gray, Bars bars, float scale)
 {
-    return code.outline.size();
-}
-
-// Adds the rows of a picture to what was told by others of the same bars.
-void AddRows(const cv::Mat &picture, std::vector<ScannedCode> &told)
-{
-    std::vector<ScannedCode> found;
-    ScanWithZBar(picture, CodeKinds::AllButQr, found);
-    for (const ScannedCode &code : found) {
-        const auto known =
-            std::find_if(told.begin(), told.end(), [&code](const ScannedCode &other) {
-                return other.name == code.name && other.text == code.text;
-            });
-        if (known == told.end())
-            told.push_back(code);
-        else
-            known->outline.insert(known->outline.end(), code.outline.begin(), code.outline.end());
+    constexpr int mostTimes = 3;
+    std::vector<ScannedCode> codes;
+    cv::Mat cut = CutOut(gray, bars, scale);
+    const int quietZone = cut.cols / 6;
+    if (!HasUprightBars(cut.colRange(quietZone, cut.cols - quietZone)))
+        return codes;
+    for (int i = 0; i < mostTimes && codes.empty(); i++) {
+        if (i > 0) {
+            bars.size.width *= 2;
+            cut = CutOut(gray, bars, scale);
+        }
+        codes = MatchBars(cut);
+        if (i == 0 && codes.empty())
+            codes = ReadDataBars(cut);
     }
-}
-
-bool IsTold(const std::vector<ScannedCode> &told, double rows)
-{
-    return std::any_of(told.begin(), told.end(),
-                       [rows](const ScannedCode &code) { return RowsOf(code) >= rows; });
-}
-
-// Some rows are misread, of blurred bars many alike. A single check digit lets every tenth wrong
-// number pass, so a product's must be told by many rows, and clearly more than any other.
-std::vector<ScannedCode> Elect(const std::vector<ScannedCode> &told, double manyRows)
-{
-    constexpr size_t outvoted = 3; // times as many rows
-    std::vector<ScannedCode> elected;
-    for (const ScannedCode &code : told) {
-        const std::string kind = code.name.substr(0, 3);
-        const bool isProduct = kind == "EAN" || kind == "UPC";
-        const bool hasRival = std::any_of(told.begin(), told.end(), [&](const ScannedCode &other) {
-            return other.name == code.name && other.text != code.text &&
-                   other.text.size() == code.text.size() &&
-                   (isProduct ? outvoted * RowsOf(other) > RowsOf(code)
-                              : RowsOf(other) > outvoted * RowsOf(code));
-        });
-        if (!hasRival && (!isProduct || RowsOf(code) >= manyRows))
-            elected.push_back(code);
-    }
-    return elected;
-}
-
-// Each reader sees codes that the other misses.
-std::vector<ScannedCode> ReadCut(const cv::Mat &cut, const OutsideReader &outside)
-{
-    const double manyRows = 0.7 * cut.rows;
-    std::vector<ScannedCode> told;
-    AddRows(cut, told);
-    for (const double reach : {2.0, 3.0})
-        if (!IsTold(told, manyRows))
-            AddRows(Sharpen(cut, reach), told);
-    std::vector<ScannedCode> codes = Elect(told, manyRows);
-    if (codes.empty())
-        codes = outside.Read(cut);
-    return codes.empty() ? outside.Read(Sharpen(cut, 2)) : codes;
+    return codes;
 }
 
 bool Contains(const Bars &bars, cv::Point2f point)
@@ -225,7 +194,7 @@ bool Contains(const Bars &bars, cv::Point2f point)
 
 } // namespace
 
-std::vector<ScannedCode> ReadLinearCodes(const cv::Mat &gray, const OutsideReader &outside)
+std::vector<ScannedCode> ReadLinearCodes(const cv::Mat &gray)
 {
     std::vector<ScannedCode> codes;
     std::vector<Bars> read;
@@ -238,9 +207,7 @@ std::vector<ScannedCode> ReadLinearCodes(const cv::Mat &gray, const OutsideReade
             if (std::any_of(read.begin(), read.end(),
                             [&](const Bars &other) { return Contains(other, bars.center); }))
                 continue;
-            const cv::Mat cut = CutOut(gray, bars, scale);
-            ShowStep("bars of a code", cut);
-            const std::vector<ScannedCode> found = ReadCut(cut, outside);
+            const std::vector<ScannedCode> found = ReadAround(gray, bars, scale);
             codes.insert(codes.end(), found.begin(), found.end());
             if (!found.empty())
                 read.push_back(bars);

@@ -51,6 +51,26 @@ void AddQrCodes(const cv::Mat &gray, double scale, int blockSize, int openingSiz
     }
 }
 
+// The outside library is easily deceived by blurred bars: its linear codes count only where they
+// were matched as well. It writes UPC-A without the zero that makes an EAN-13 of it.
+void KeepMatched(std::vector<std::string> &codes, const std::vector<ScannedCode> &matched)
+{
+    static const std::vector<std::string> linear{"EAN-13", "EAN-8",   "UPC-A",   "UPC-E", "Code39",
+                                                 "Code93", "Code128", "Codabar", "ITF"};
+    for (size_t i = 0; i + 1 < codes.size();) {
+        const std::string &text = codes[i + 1];
+        const bool isLinear = std::find(linear.begin(), linear.end(), codes[i]) != linear.end();
+        if (!isLinear || std::any_of(matched.begin(), matched.end(), [&](const ScannedCode &code) {
+                return code.text == text || code.text == "0" + text;
+            })) {
+            i += 2;
+            continue;
+        }
+        const auto code = codes.begin() + static_cast<std::ptrdiff_t>(i);
+        codes.erase(code, code + 2);
+    }
+}
+
 } // namespace
 
 bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &image,
@@ -62,7 +82,9 @@ bool CRecognizeBarcode::Recognize(std::vector<std::string> &codes, cv::Mat &imag
     // Each reader sees codes that the others miss.
     const bool wasRead = ZXingBarcode(image, codes);
     const cv::Mat gray = alreadyBinarized ? ToGrayBlueHeavy(image) : ToGray(image);
-    AddUnseen(codes, ReadLinearCodes(gray, OutsideReader()));
+    const std::vector<ScannedCode> linearCodes = ReadLinearCodes(gray);
+    KeepMatched(codes, linearCodes);
+    AddUnseen(codes, linearCodes);
     // Black and white brings out small and pale QR codes, and what lies under a shadow.
     std::vector<ScannedCode> found;
     if (!ScanWithZBar(alreadyBinarized ? gray : WithoutShadows(gray, m_blockSize),
@@ -109,4 +131,20 @@ bool CRecognizeBarcode::RecognizeQRCode(std::vector<std::string> &codes, cv::Mat
 {
     std::vector<cv::RotatedRect> outlines;
     return RecognizeQRCode(codes, image, outlines, openingSize);
+}
+
+bool Recognize1DBarcode(cv::Mat image, bool alreadyBinarized, std::vector<std::string> &codes)
+{
+    codes.clear();
+    if (IsEmptyPicture(image))
+        return false;
+    AddUnseen(codes, ReadLinearCodes(alreadyBinarized ? ToGrayBlueHeavy(image) : ToGray(image)));
+    return true;
+}
+
+bool CRecognizeBarcode::Recognize1DBarcode(std::vector<std::string> &codes, cv::Mat &image,
+                                           bool alreadyBinarized)
+{
+    ::Recognize1DBarcode(image, alreadyBinarized, codes);
+    return true;
 }

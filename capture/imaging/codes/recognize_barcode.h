@@ -13,8 +13,8 @@
 class CRecognizeBarcode
 {
 public:
-    // Asks the outside library, when there is one, and ZBar: each reads codes that the other
-    // misses.
+    // Linear codes are matched with their bars. QR codes are asked of the outside library, when
+    // there is one, and of ZBar: each reads some that the other misses.
     bool Recognize(std::vector<std::string> &codes, cv::Mat &image, bool alreadyBinarized);
     // ZBar on the picture as it is. Appends; 1 when ZBar is not available, else 0.
     int ExeRecognizeBarcode(std::vector<std::string> &codes, cv::Mat &image);
@@ -24,7 +24,7 @@ public:
     bool RecognizeQRCode(std::vector<std::string> &codes, cv::Mat &image,
                          std::vector<cv::RotatedRect> &outlines, int openingSize);
     bool RecognizeQRCode(std::vector<std::string> &codes, cv::Mat &image, int openingSize);
-    // Linear codes only, each looked for where bars stand together. No text comes twice.
+    // Linear codes only. No text comes twice.
     bool Recognize1DBarcode(std::vector<std::string> &codes, cv::Mat &image, bool alreadyBinarized);
 
     // ---- Where do bars stand together? Rectangles come with width >= height.
@@ -51,7 +51,7 @@ bool ZXingBarcode(cv::Mat &image, std::vector<std::string> &codes);
 // Parts of the picture that look like a barcode, cut out upright.
 std::vector<cv::Mat> DetectBarcode(cv::Mat &image);
 
-// Linear codes of one region. False when ZBar is not available.
+// As CRecognizeBarcode::Recognize1DBarcode. False when there is no picture.
 bool Recognize1DBarcode(cv::Mat image, bool alreadyBinarized, std::vector<std::string> &codes);
 
 void DrawRotatedRect(cv::Mat &image, cv::RotatedRect rect);

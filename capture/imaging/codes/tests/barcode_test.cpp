@@ -69,6 +69,38 @@ TEST(BarcodeTest, ThinTurnedBarsAreNotMisread)
     EXPECT_THAT(codes, ElementsAre("EAN-13", "6900001425557"));
 }
 
+// Too much light makes thin bars pale and thinner still, in all rows alike. 2 and 8 then look like
+// each other, and so do 1 and 7; the check digit of the wrong number is right.
+TEST(BarcodeTest, TooMuchLightTurnsNoNumberIntoAnother)
+{
+    const std::string text = "3888234985518";
+    for (const double pixelsPerBar : {2.0, 2.2, 2.4}) {
+        cv::Mat page = Paper(255), code;
+        cv::resize(DrawEan13(text, 10, 600), code, {}, pixelsPerBar / 10, pixelsPerBar / 10,
+                   cv::INTER_AREA);
+        Paste(page, code, {500, 300});
+        cv::GaussianBlur(page, page, {}, 1);
+        page *= 255.0 / 120;
+        std::vector<std::string> codes;
+        CRecognizeBarcode().Recognize(codes, page, false);
+        EXPECT_THAT(codes, ElementsAre("EAN-13", text)) << pixelsPerBar << " pixels";
+    }
+}
+
+// The first half of these bars looks like a shorter code that ends where the shadow begins.
+TEST(BarcodeTest, HalfACodeBesideADeepShadowIsNoCode)
+{
+    for (int shadow = 600; shadow < 700; shadow += 10) {
+        cv::Mat page = Paper(255);
+        Paste(page, DrawLinearCode("ITF", "504938417891", 3, 120), {400, 300});
+        for (int x = 400; x < page.cols; x++)
+            page.col(x) *= 0.1 + 0.9 / (1 + std::exp((x - shadow) / 8.0));
+        std::vector<std::string> codes;
+        CRecognizeBarcode().Recognize(codes, page, false);
+        EXPECT_THAT(codes, testing::AnyOf(IsEmpty(), ElementsAre("I2/5", "504938417891")));
+    }
+}
+
 // Code 39 has no check digit that would tell.
 TEST(BarcodeTest, AFewRowsThatReadDifferentlyAreNoSecondCode)
 {

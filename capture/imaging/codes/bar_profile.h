@@ -1,0 +1,24 @@
+#pragma once
+
+#include <opencv2/core.hpp>
+
+#include <vector>
+
+// How dark a code is from its left to its right, and where its bars begin and end.
+struct BarProfile
+{
+    std::vector<float> dark;
+    std::vector<double> edges;
+};
+
+// The mean of the rows of a picture in which bars stand upright.
+std::vector<float> MeanDarkness(const cv::Mat &rows);
+
+// Bars go through all rows, letters don't.
+bool HasUprightBars(const cv::Mat &rows);
+
+// The codes beside each other in a profile, apart by quiet zones. What changes less than that share
+// of the whole range is no bar.
+std::vector<BarProfile> SplitAtQuietZones(const std::vector<float> &dark, float leastChange);
+
+BarProfile Reversed(const BarProfile &profile);
