@@ -51,12 +51,14 @@ struct Peak
 class Votes
 {
 public:
-    Votes(const EdgeMap &edges, cv::Size picture)
+    Votes(const EdgeMap &edges, cv::Size picture, const cv::Rect &part)
         : m_reach(static_cast<int>(std::hypot(picture.width, picture.height)) / distanceStep + 2),
           m_centre(picture.width * 0.5, picture.height * 0.5),
           m_votes(cv::Mat::zeros(directions, 2 * m_reach, CV_16U))
     {
         for (const cv::Point &point : edges.points) {
+            if (!part.contains(point))
+                continue;
             const int direction = edges.direction.at<uchar>(point) - 1;
             const auto weight = static_cast<ushort>(WeightOf(edges.strength.at<short>(point)));
             for (int i = direction - votingSpread; i <= direction + votingSpread; i++) {
@@ -112,8 +114,13 @@ bool IsSameLine(const StraightLine &a, const StraightLine &b)
 
 std::vector<StraightLine> LineFinder::Find(size_t atMost) const
 {
+    return FindIn({{}, m_picture.size()}, atMost);
+}
+
+std::vector<StraightLine> LineFinder::FindIn(const cv::Rect &part, size_t atMost) const
+{
     constexpr int sector = 15; // degrees: the grain of a desk must leave room for other directions
-    const Votes votes(m_edges, m_picture.size());
+    const Votes votes(m_edges, m_picture.size(), part);
     std::array<size_t, directions / sector> alike{};
     std::vector<StraightLine> lines;
     for (const Peak &peak : votes.FindPeaks()) {

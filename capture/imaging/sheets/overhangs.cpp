@@ -2,40 +2,78 @@
 
 #include "capture/imaging/basics/geometry.h"
 #include "capture/imaging/sheets/mapped_sheet.h"
+#include "capture/imaging/sheets/sheet_grid.h"
 
 #include <algorithm>
+#include <optional>
 
 namespace
 {
 
 using Corners = PageMap::Corners;
 
-double WidthOf(const std::vector<cv::Point2f> &outline)
+// Till receipts may be as long, but are wider.
+bool IsRuler(const std::vector<cv::Point2f> &outline, const Sheet &sheet)
 {
-    const cv::Size2f size = MinAreaRect(outline).size;
-    return std::min(size.width, size.height);
+    constexpr double widest = 0.25;  // of the sheet's width
+    constexpr double shortest = 3.3; // times its own width
+    const cv::Size2f size = MinAreaRect(outline).size, page = MinAreaRect(sheet.corners).size;
+    const auto [width, length] = std::minmax(size.width, size.height);
+    return width < widest * std::min(page.width, page.height) && length > shortest * width;
+}
+
+// With room for all of a paper that the map knows but a part of.
+cv::Rect Around(const PageMap &paper)
+{
+    constexpr int room = 8; // cells
+    const std::vector<cv::Point2f> region = paper.Region();
+    if (region.empty())
+        return {};
+    const int margin = cvRound(room * paper.CellSize());
+    const cv::Rect box = cv::boundingRect(region);
+    return {box.x - margin, box.y - margin, box.width + 2 * margin, box.height + 2 * margin};
+}
+
+// Clear edges all around tell a paper, even where the map shows but a trace of it. Without them its
+// shape on the map must.
+std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines,
+                                 const Sheet &sheet, const PageMap &paper)
+{
+    constexpr size_t mostLines = 50;
+    constexpr double likePaper = 0.66;      // most hands and cups have no straight sides
+    constexpr double leastOverSheet = 0.02; // else it only lies beside
+    constexpr double trace = 0.1;
+    // What agrees less than that is print, or the sheet below.
+    constexpr double mostLossWhenClear = 0.2, mostLoss = 0.06;
+    const Corners rough = FitToMap(paper);
+    const double agreement = paper.Agreement(rough);
+    const bool isTold = agreement >= likePaper && paper.IsOverEdge() &&
+                        paper.Enclosed(sheet.corners) > leastOverSheet;
+    SheetCandidate clearest;
+    const std::vector<StraightLine> nearby = lines.FindIn(Around(paper), mostLines);
+    for (const SheetGrid &grid : SheetGrid::OfAll(nearby, picture.size()))
+        grid.FindTraced(paper, isTold ? agreement - mostLossWhenClear : trace, clearest);
+    if (clearest.score > 0)
+        return clearest.sheet.corners;
+    if (!isTold)
+        return {};
+    return FindMappedSheet(picture, paper, agreement - mostLoss).value_or(Sheet{rough, {}}).corners;
 }
 
 } // namespace
 
-std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const Sheet &sheet,
-                                       const PageMap &map)
+std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const LineFinder &lines,
+                                       const Sheet &sheet, const PageMap &map)
 {
-    constexpr double likePaper = 0.66; // most hands and cups have no straight sides
-    constexpr double mostLoss = 0.06;  // else the edges are those of print, or of the sheet below
-    constexpr double narrowest = 0.18; // of the sheet's width: a ruler is narrower
-    const double leastWidth = narrowest * WidthOf({sheet.corners.begin(), sheet.corners.end()});
     std::vector<cv::Point2f> overhangs;
     for (const PageMap &paper : map.PapersOverEdge(sheet.corners)) {
-        const Corners rough = FitToMap(paper);
-        const double agreement = paper.Agreement(rough);
-        if (agreement < likePaper || WidthOf(paper.Region()) < leastWidth)
+        const std::optional<Corners> corners = FindPaper(picture, lines, sheet, paper);
+        if (!corners)
             continue;
-        const Sheet exact =
-            FindMappedSheet(picture, paper, agreement - mostLoss).value_or(Sheet{rough, {}});
         const std::vector<cv::Point2f> seen =
-            CommonPart({exact.corners.begin(), exact.corners.end()}, FrameOf(picture.size()));
-        overhangs.insert(overhangs.end(), seen.begin(), seen.end());
+            CommonPart({corners->begin(), corners->end()}, FrameOf(picture.size()));
+        if (!seen.empty() && !IsRuler(seen, sheet))
+            overhangs.insert(overhangs.end(), seen.begin(), seen.end());
     }
     return overhangs;
 }

@@ -179,20 +179,20 @@ cv::Mat PageMap::Likeliness(cv::Size size) const
 
 std::vector<PageMap> PageMap::PapersOverEdge(const Corners &outline) const
 {
-    constexpr int fewestCells = 4;
-    // A part of such a paper may pass for one of the sheet.
+    constexpr int fewestCells = 6;
+    // All of such a paper, or a part, may pass for one of the sheet.
     cv::Mat papers = m_likeliness.clone(), parts, boxes, centres;
     std::vector<cv::Point> cells;
     for (const cv::Point2f &corner : outline)
         cells.emplace_back(cvFloor(corner.x / m_cell.x), cvFloor(corner.y / m_cell.y));
     FillContour(papers, cells, 0);
-    cv::polylines(papers, cells, true, 0, 3); // the map isn't that exact
+    cv::polylines(papers, cells, true, 0); // the map isn't that exact
     papers = cv::max(papers, m_overEdge);
     const int count = cv::connectedComponentsWithStats(papers > 0.5, parts, boxes, centres);
     std::vector<PageMap> found;
     for (int part = 1; part < count; part++) {
         cv::Mat withRim = parts == part;
-        if (cv::countNonZero(withRim & (m_overEdge > 0.5)) < fewestCells)
+        if (boxes.at<int>(part, cv::CC_STAT_AREA) < fewestCells)
             continue;
         cv::dilate(withRim, withRim, cv::Mat());
         cv::Mat alone = cv::Mat::zeros(papers.size(), CV_32F);
@@ -201,6 +201,12 @@ std::vector<PageMap> PageMap::PapersOverEdge(const Corners &outline) const
         found.back().SetSheet(alone);
     }
     return found;
+}
+
+bool PageMap::IsOverEdge() const
+{
+    constexpr int fewestCells = 4;
+    return cv::countNonZero((m_likeliness > 0.5) & (m_overEdge > 0.5)) >= fewestCells;
 }
 
 double PageMap::SumBefore(int row, double x) const

@@ -38,9 +38,10 @@ public:
     PageMap AtMost() const;
     // How likely each place belongs to the sheet, from 0 to 1: a picture of any size.
     cv::Mat Likeliness(cv::Size size) const;
-    // The papers that lie over the edge of a sheet with that outline: maps on which each is the
-    // sheet.
+    // The papers that seem to lie over the edge of a sheet with that outline: maps on which each is
+    // the sheet.
     std::vector<PageMap> PapersOverEdge(const Corners &outline) const;
+    bool IsOverEdge() const; // whether such a paper is told from a part of the sheet
 
 private:
     void SetSheet(const cv::Mat &likeliness);

@@ -10,6 +10,7 @@
 namespace
 {
 
+constexpr size_t mostDirections = 4;
 constexpr size_t mostParallels = 16;
 constexpr double skew = 7;          // degrees, of sides that a camera sees aslant
 constexpr double shortestSide = 30; // pixels: the letters of a headline are smaller
@@ -22,10 +23,38 @@ constexpr double wayToBorderCost = 0.4; // of the side's length, when its edge g
 constexpr double leastSeen = 0.6;       // of a sheet's outline
 constexpr double leastSeenOfSide = 0.25;
 
-// The grain of a desk offers many a rectangle beside a sheet: other sheets must be clearer.
-constexpr double leastSeenOfClearSide = 0.6;
-constexpr double leastContrast = 18;
-constexpr double longestTail = 0.15; // of a side's length, by what its edge goes on for
+constexpr double longestTail = 0.15; // of a clear side's length, by what its edge goes on for
+
+double TurnBetween(double a, double b, double period)
+{
+    return std::abs(std::remainder(a - b, period));
+}
+
+// The directions in which most lines run, or run across.
+std::vector<double> MainDirections(const std::vector<StraightLine> &lines)
+{
+    std::vector<const StraightLine *> rest;
+    for (const StraightLine &line : lines)
+        rest.push_back(&line);
+    std::vector<double> found;
+    while (found.size() < mostDirections && !rest.empty()) {
+        std::array<double, 90> strengths{};
+        for (const StraightLine *line : rest) {
+            const int direction = (cvRound(line->Angle()) + 360) % 90;
+            for (int i = -4; i <= 4; i++)
+                strengths[(direction + i + 90) % 90] += line->Strength() * (5 - std::abs(i));
+        }
+        const double best = static_cast<double>(
+            std::max_element(strengths.begin(), strengths.end()) - strengths.begin());
+        found.push_back(best);
+        rest.erase(std::remove_if(rest.begin(), rest.end(),
+                                  [best](const StraightLine *line) {
+                                      return TurnBetween(line->Angle(), best, 90) <= skew;
+                                  }),
+                   rest.end());
+    }
+    return found;
+}
 
 // The part of a stretch that lies in the picture, from its lower end.
 void KeepInside(const StraightLine &line, double &from, double &to)
@@ -34,15 +63,6 @@ void KeepInside(const StraightLine &line, double &from, double &to)
         std::swap(from, to);
     from = std::clamp(from, line.First(), line.Last());
     to = std::clamp(to, line.First(), line.Last());
-}
-
-// Whether a stretch of the line is the edge of a thing, not a streak in the desk's grain: the
-// colours on either side differ.
-bool IsClearEdge(const StraightLine &line, double from, double to)
-{
-    KeepInside(line, from, to);
-    return line.EdgeBetween(from, to) >= leastSeenOfClearSide * (to - from) &&
-           cv::norm(line.StepBetween(from, to), cv::NORM_INF) >= leastContrast;
 }
 
 std::vector<cv::Point2f> OutlineOf(const Sheet &sheet)
@@ -122,11 +142,17 @@ const SheetGrid::Side &SheetGrid::Parallels::SideOf(size_t line, size_t from, si
     return sides[(line * count + from) * count + to];
 }
 
-bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to) const
+// Whether it is the edge of a thing, not a streak in the desk's grain: the colours on either side
+// differ.
+bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to,
+                                       const Clearness &least) const
 {
     const Side &side = SideOf(line, from, to);
-    return side.beyond < longestTail * side.length &&
-           IsClearEdge(*lines[line], crossings[line][from], crossings[line][to]);
+    if (side.beyond >= longestTail * side.length || side.seen < least.seen * side.length)
+        return false;
+    double start = crossings[line][from], end = crossings[line][to];
+    KeepInside(*lines[line], start, end);
+    return cv::norm(lines[line]->StepBetween(start, end), cv::NORM_INF) >= least.contrast;
 }
 
 SheetGrid::SheetGrid(const std::vector<StraightLine> &lines, double direction, cv::Size picture)
@@ -136,6 +162,14 @@ SheetGrid::SheetGrid(const std::vector<StraightLine> &lines, double direction, c
     m_along.CrossWith(m_across);
     m_across.JudgeSides();
     m_along.JudgeSides();
+}
+
+std::vector<SheetGrid> SheetGrid::OfAll(const std::vector<StraightLine> &lines, cv::Size picture)
+{
+    std::vector<SheetGrid> grids;
+    for (const double direction : MainDirections(lines))
+        grids.emplace_back(lines, direction, picture);
+    return grids;
 }
 
 template <typename Judge>
@@ -166,17 +200,45 @@ void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const
     });
 }
 
-void SheetGrid::FindBeside(const std::vector<Sheet> &known, SheetCandidate &best) const
+template <typename Weigh>
+void SheetGrid::FindClear(const Clearness &least, const Weigh &weigh, SheetCandidate &best) const
 {
     ForEach([&](const Four &four) {
         const double score = ScoreOf(four);
-        if (score <= best.score || !IsClear(four))
+        if (score <= best.score || !IsClear(four, least))
             return;
         const Sheet sheet = SheetBetween(four);
-        if (std::none_of(known.begin(), known.end(),
-                         [&sheet](const Sheet &other) { return Overlap(sheet, other); }))
-            best = {score, sheet};
+        const double weighed = score * weigh(sheet);
+        if (weighed > best.score)
+            best = {weighed, sheet};
     });
+}
+
+void SheetGrid::FindBeside(const std::vector<Sheet> &known, SheetCandidate &best) const
+{
+    constexpr Clearness amongGrain{0.6, 18}; // the grain of a desk offers many a rectangle
+    FindClear(
+        amongGrain,
+        [&known](const Sheet &sheet) {
+            return std::none_of(known.begin(), known.end(),
+                                [&sheet](const Sheet &other) { return Overlap(sheet, other); });
+        },
+        best);
+}
+
+void SheetGrid::FindTraced(const PageMap &map, double leastAgreement, SheetCandidate &best) const
+{
+    constexpr Clearness whereTraced{0.4, 12};
+    constexpr double leastEnclosed = 0.7; // of what the map shows
+    FindClear(
+        whereTraced,
+        [&map, leastAgreement](const Sheet &sheet) {
+            const double enclosed = map.Enclosed(sheet.corners);
+            return enclosed > leastEnclosed && map.Agreement(sheet.corners) > leastAgreement
+                       ? std::pow(enclosed, 4)
+                       : 0;
+        },
+        best);
 }
 
 // Below 0 when the four lines are no outline at all.
@@ -200,11 +262,11 @@ double SheetGrid::ScoreOf(const Four &four) const
     return seen >= leastSeen * length ? score : -1;
 }
 
-bool SheetGrid::IsClear(const Four &four) const
+bool SheetGrid::IsClear(const Four &four, const Clearness &least) const
 {
     const auto [a, b, c, d] = four;
-    return m_across.IsClearSide(a, c, d) && m_across.IsClearSide(b, c, d) &&
-           m_along.IsClearSide(c, a, b) && m_along.IsClearSide(d, a, b);
+    return m_across.IsClearSide(a, c, d, least) && m_across.IsClearSide(b, c, d, least) &&
+           m_along.IsClearSide(c, a, b, least) && m_along.IsClearSide(d, a, b, least);
 }
 
 Sheet SheetGrid::SheetBetween(const Four &four) const

@@ -18,41 +18,8 @@ namespace
 {
 
 constexpr size_t mostLines = 90;
-constexpr size_t mostDirections = 4;
 constexpr size_t mostSheets = 4;
-constexpr double skew = 7;         // degrees, of sides that a camera sees aslant
 constexpr double wellMapped = 0.8; // the map's agreement with a sheet's outline
-
-double TurnBetween(double a, double b, double period)
-{
-    return std::abs(std::remainder(a - b, period));
-}
-
-// The directions in which most lines run, or run across.
-std::vector<double> MainDirections(const std::vector<StraightLine> &lines)
-{
-    std::vector<const StraightLine *> rest;
-    for (const StraightLine &line : lines)
-        rest.push_back(&line);
-    std::vector<double> found;
-    while (found.size() < mostDirections && !rest.empty()) {
-        std::array<double, 90> strengths{};
-        for (const StraightLine *line : rest) {
-            const int direction = (cvRound(line->Angle()) + 360) % 90;
-            for (int i = -4; i <= 4; i++)
-                strengths[(direction + i + 90) % 90] += line->Strength() * (5 - std::abs(i));
-        }
-        const double best = static_cast<double>(
-            std::max_element(strengths.begin(), strengths.end()) - strengths.begin());
-        found.push_back(best);
-        rest.erase(std::remove_if(rest.begin(), rest.end(),
-                                  [best](const StraightLine *line) {
-                                      return TurnBetween(line->Angle(), best, 90) <= skew;
-                                  }),
-                   rest.end());
-    }
-    return found;
-}
 
 // With the corners where the edges between them cross.
 Sheet Refined(Sheet sheet, const LineFinder &finder)
@@ -150,9 +117,7 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, con
     const cv::Mat clean = WithoutWriting(picture);
     const LineFinder finder(clean);
     const std::vector<StraightLine> lines = finder.Find(mostLines);
-    std::vector<SheetGrid> grids;
-    for (const double direction : MainDirections(lines))
-        grids.emplace_back(lines, direction, picture.size());
+    const std::vector<SheetGrid> grids = SheetGrid::OfAll(lines, picture.size());
 
     std::vector<Sheet> sheets;
     if (std::optional<Sheet> meant = FindMeant(clean, grids, finder, map)) {
@@ -176,6 +141,6 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, con
     sheets.erase(std::remove_if(sheets.begin() + 1, sheets.end(), isDesk), sheets.end());
     if (ArePrinted(clean, view, sheets, map))
         return {};
-    sheets.front().overhangs = FindOverhangs(clean, sheets.front(), map);
+    sheets.front().overhangs = FindOverhangs(clean, finder, sheets.front(), map);
     return sheets;
 }
