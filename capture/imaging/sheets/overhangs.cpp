@@ -34,6 +34,14 @@ cv::Rect Around(const PageMap &paper)
     return {box.x - margin, box.y - margin, box.width + 2 * margin, box.height + 2 * margin};
 }
 
+bool LiesOver(const Sheet &sheet, const Corners &paper)
+{
+    constexpr double least = 0.02; // of the paper: else it only lies beside
+    const std::vector<cv::Point2f> outline(paper.begin(), paper.end());
+    return CommonArea({sheet.corners.begin(), sheet.corners.end()}, outline) >
+           least * cv::contourArea(outline);
+}
+
 // Clear edges all around tell a paper, even where the map shows but a trace of it. Without them its
 // shape on the map must.
 std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines,
@@ -53,7 +61,7 @@ std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines
     const std::vector<StraightLine> nearby = lines.FindIn(Around(paper), mostLines);
     for (const SheetGrid &grid : SheetGrid::OfAll(nearby, picture.size()))
         grid.FindTraced(paper, isTold ? agreement - mostLossWhenClear : trace, clearest);
-    if (clearest.score > 0)
+    if (clearest.score > 0 && LiesOver(sheet, clearest.sheet.corners))
         return clearest.sheet.corners;
     if (!isTold)
         return {};
