@@ -4,6 +4,7 @@
 #include "capture/imaging/light/cast_shadows.h"
 #include "capture/imaging/light/ground_map.h"
 #include "capture/imaging/light/light_under_print.h"
+#include "capture/imaging/light/lamp_joints.h"
 #include "capture/imaging/light/lit_sheet.h"
 #include "capture/imaging/light/shadow_rims.h"
 #include "capture/imaging/light/thin_shadows.h"
@@ -182,15 +183,19 @@ cv::Mat FindPrint(const cv::Mat &sheet)
 // Those hide between letters until the rest of the page is known.
 cv::Mat TakeThinShadowsOff(const cv::Mat &value, PageCells &page, cv::Mat &sheet)
 {
-    const cv::Mat shadows = FindThinShadows(page, sheet);
-    if (!shadows.empty()) {
+    cv::Mat left;
+    for (const auto find : {FindThinShadows, FindFingers}) {
+        const cv::Mat shadows = find(page, sheet);
+        if (shadows.empty())
+            continue;
         cv::Mat lit;
         cv::divide(page.unclosed, shadows, lit, 1, CV_8U);
         page.unclosed = lit;
         page.brightness = CloseWriting(lit);
         sheet = FindLitSheet(value, page, MapGround(page));
+        left = left.empty() ? shadows : cv::Mat(left.mul(shadows));
     }
-    return shadows;
+    return left;
 }
 
 // Where much is printed, the paper doesn't tell what light lies on that.

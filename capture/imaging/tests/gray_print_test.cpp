@@ -239,6 +239,21 @@ TEST(LampShadow, GoesWithItsFoot)
     EXPECT_LT(cv::mean(cleaned(cv::Rect(1120, 320, 360, 120)))[0], 225);
 }
 
+TEST(HandShadow, GoesWithItsFingers)
+{
+    const cv::Size size(1700, 2400);
+    cv::Mat print = White(size), light = White(size);
+    for (int y = 200; y < 2200; y += 60)
+        Write(print, "12 boxes of paper       Monday       140.50", {200, y});
+    const cv::Scalar dark = cv::Scalar::all(178);
+    cv::line(light, {760, 2400}, {700, 1300}, dark, 170, cv::LINE_AA);
+    for (const cv::Point tip : {cv::Point(560, 1040), {650, 990}, {740, 985}, {835, 1060}})
+        cv::line(light, {(tip.x + 700) / 2, 1250}, tip, dark, 38, cv::LINE_AA);
+    cv::GaussianBlur(light, light, {}, 2);
+    const cv::Mat cleaned = Cleaned(Times(print, light)), isBare = ~Widened(Green(print) < 235);
+    EXPECT_LT(Share(cleaned < 235, isBare & (Green(light) < 185)), 0.03);
+}
+
 TEST(GrayPrint, IsNotSeenInTheUprightShadowOfAPhoneOnATable)
 {
     cv::Mat table = White(), light = White();
