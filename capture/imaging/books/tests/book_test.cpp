@@ -817,6 +817,20 @@ TEST(BookTest, ALineThatAThumbTouchesStays)
     EXPECT_EQ(InkIn(cleaned(cv::Rect(0, 1800, 110, 120))), 0);
 }
 
+TEST(BookTest, APhotographOfBricksThatAThumbTouchesStays)
+{
+    cv::Mat held = Print(1, false);
+    const cv::Rect photograph(100, 1500, 500, 300);
+    held.rowRange(1400, 1900).setTo(kPaper);
+    held(photograph).setTo(cv::Scalar(60, 85, 125));
+    for (int y = 1510; y < photograph.br().y; y += 30)
+        for (int x = 110; x < photograph.br().x; x += 40)
+            held(cv::Rect(x, y, 25, 15)).setTo(cv::Scalar(120, 165, 220));
+    cv::ellipse(held, {30, 1650}, {98, 55}, 0, 0, 360, cv::Scalar(60, 85, 125), cv::FILLED);
+    const cv::Mat cleaned = WithoutBackground(held, Print(2, false));
+    EXPECT_LT(cv::mean(cleaned(photograph))[0], 150);
+}
+
 TEST(BookTest, AThumbGoesAndTheWordsBesideItStay)
 {
     const cv::Mat print = Print(1, false);
