@@ -177,7 +177,7 @@ struct View
 // An outline that follows the wrong edges is bent more than any book.
 bool IsPossible(const BookShape &shape)
 {
-    constexpr double highest = 0.4, mostApart = 0.45; // of a page's width
+    constexpr double highest = 0.45, mostApart = 0.45; // of a page's width
     constexpr int steps = 10;
     const double width = (shape[BookShape::LeftWidth] + shape[BookShape::RightWidth]) / 2;
     for (int i = 1; i <= steps; i++) {

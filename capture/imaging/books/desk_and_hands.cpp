@@ -121,9 +121,22 @@ bool HasCorners(const Contour &outline)
     });
 }
 
+// A photograph of sand or brick, which a finger may touch, has more detail than skin.
+bool IsSmooth(const cv::Mat &picture, const cv::Mat &inside)
+{
+    constexpr int rim = 7;
+    constexpr double mostDetail = 30; // gray levels
+    cv::Mat inner, detail;
+    cv::erode(inside, inner, cv::Mat::ones(rim, rim, CV_8U));
+    cv::Laplacian(ToGray(picture), detail, CV_32F);
+    cv::Scalar mean, deviation;
+    cv::meanStdDev(detail, mean, deviation, inner);
+    return deviation[0] < mostDetail;
+}
+
 // Fingers come in over an edge, lie on paper and mostly have the colours of skin.
-bool IsHand(const Contour &outline, const cv::Mat &skin, const cv::Mat &tinted,
-            const cv::Mat &paper)
+bool IsHand(const Contour &outline, const cv::Mat &picture, const cv::Mat &skin,
+            const cv::Mat &tinted, const cv::Mat &paper)
 {
     constexpr int shade = 9, around = 25;
     constexpr double leastSkin = 0.6, leastPaper = 0.45;
@@ -136,7 +149,8 @@ bool IsHand(const Contour &outline, const cv::Mat &skin, const cv::Mat &tinted,
     cv::dilate(inside, near, cv::Mat::ones(shade, shade, CV_8U));
     cv::dilate(inside, rim, cv::Mat::ones(around, around, CV_8U));
     return cv::mean(skin, inside)[0] > leastSkin * 255 &&
-           cv::mean(paper, rim & ~near & ~tinted)[0] > leastPaper * 255;
+           cv::mean(paper, rim & ~near & ~tinted)[0] > leastPaper * 255 &&
+           IsSmooth(picture, inside);
 }
 
 // Black is no colour of skin: at a hand's edge it's a letter.
@@ -170,7 +184,7 @@ cv::Mat FindHands(const cv::Mat &cleaned)
     const cv::Mat paper = DarkestChannel(small) >= bare;
     cv::Mat found = cv::Mat::zeros(skin.size(), CV_8U);
     for (const Contour &outline : OuterContours(tinted))
-        if (IsHand(outline, skin, tinted, paper))
+        if (IsHand(outline, small, skin, tinted, paper))
             FillContour(found, outline, 255);
     cv::dilate(found, found, cv::Mat::ones(3, 3, CV_8U)); // its edge is half paper
     cv::resize(found, hands, hands.size(), 0, 0, cv::INTER_LINEAR);

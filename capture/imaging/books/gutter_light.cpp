@@ -204,7 +204,7 @@ void LightenPage(cv::Mat page, int reach)
 void LightenGutter(cv::Mat &picture, int spine)
 {
     const int reach = picture.cols / 10;
-    if (reach < 20 * cell || picture.rows < 20 * blocks || spine < 2 * reach ||
+    if (reach < 10 * cell || picture.rows < 10 * blocks || spine < 2 * reach ||
         spine > picture.cols - 2 * reach)
         return;
     cv::Mat left;

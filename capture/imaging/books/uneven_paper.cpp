@@ -16,33 +16,32 @@ namespace pagecam
 namespace
 {
 
-float UsualLight(const cv::Mat1f &light, const cv::Mat &where)
+std::vector<float> ValuesOf(const cv::Mat1f &light, const cv::Mat &where)
 {
     std::vector<float> values;
     for (int y = 0; y < light.rows; y++)
         for (int x = 0; x < light.cols; x++)
             if (where.at<uchar>(y, x))
                 values.push_back(light(y, x));
-    return Median(values);
+    return values;
 }
 
-// Empty where a photograph may look the same: its light varies more, or its tint.
+// Empty where a photograph may look the same: its tint varies, or its light does by more than a
+// shadow takes in a lit room.
 cv::Mat FindPaper(const cv::Mat &colours, const cv::Mat1f &light)
 {
-    constexpr float alike = 0.08f, sameTint = 0.06f;
-    constexpr double leastShare = 0.3, leastAlike = 0.55;
+    constexpr float sameTint = 0.06f, deepestShadow = 0.45f;
+    constexpr double leastShare = 0.3;
     cv::Mat paper = FindBarePaper(colours);
     cv::Mat1f channels[3];
     cv::split(colours, channels);
     const cv::Mat1f tint = channels[2] - channels[0];
     if (cv::countNonZero(paper) > 0)
-        paper &= cv::abs(tint - UsualLight(tint, paper)) < sameTint;
-    const int area = cv::countNonZero(paper);
-    if (area < leastShare * static_cast<double>(light.total()))
+        paper &= cv::abs(tint - Median(ValuesOf(tint, paper))) < sameTint;
+    if (cv::countNonZero(paper) < leastShare * static_cast<double>(light.total()))
         return {};
-    const float usual = UsualLight(light, paper);
-    const int even = cv::countNonZero((cv::abs(light - usual) < alike) & paper);
-    return even >= leastAlike * area ? paper : cv::Mat();
+    const std::vector<float> lights = ValuesOf(light, paper);
+    return Quantile(lights, 0.95) - Quantile(lights, 0.05) < deepestShadow ? paper : cv::Mat();
 }
 
 // The gains are in 256ths.
@@ -68,7 +67,7 @@ void EvenOutPaper(cv::Mat &page)
     const cv::Mat paper = FindPaper(colours, light);
     if (paper.empty())
         return;
-    const float usual = UsualLight(light, paper);
+    const float usual = Median(ValuesOf(light, paper));
     light = BrightestOf(SpreadOverPrint(colours, paper)); // what is printed lies in the same light
     cv::Mat1f gain = cv::max(cv::min(usual - light, brightest), darkest);
     cv::exp(gain, gain);

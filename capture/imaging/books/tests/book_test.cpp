@@ -1,6 +1,7 @@
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/dewarp_image.h"
+#include "capture/imaging/books/gutter_light.h"
 #include "capture/imaging/books/lost_print.h"
 #include "capture/imaging/books/uneven_paper.h"
 #include "capture/imaging/light/printed_pictures.h"
@@ -291,6 +292,17 @@ TEST(BookTest, NoGrayBandIsLeftAtTheSpine)
     EXPECT_GT(cv::mean(atSpine.rowRange(atSpine.rows / 4, atSpine.rows * 3 / 4))[1], 235);
 }
 
+TEST(BookTest, ASmallBookHasNoGrayBandEither)
+{
+    cv::Mat flat(500, 700, CV_8UC3, cv::Scalar::all(200));
+    const int spine = flat.cols / 2;
+    for (int x = 0; x < flat.cols; x++)
+        flat.col(x) *= 1 - 0.4 * std::exp(-std::abs(x + 0.5 - spine) / 15);
+    pagecam::LightenGutter(flat, spine);
+    for (const int x : {spine - 12, spine + 12})
+        EXPECT_NEAR(flat.at<cv::Vec3b>(250, x)[1], 200, 8) << x;
+}
+
 TEST(BookTest, AShadowAlongTheSpineLeavesNoBand)
 {
     const cv::Mat lit = PhotographSpread(Print(1, false), Print(2, true), Lying(3));
@@ -376,6 +388,17 @@ TEST(BookTest, UnevenLightGoesAndGrayPrintStays)
     const cv::Mat before = photograph.clone();
     pagecam::EvenOutPaper(photograph);
     EXPECT_EQ(cv::norm(before, photograph, cv::NORM_INF), 0);
+}
+
+TEST(BookTest, AShadowOverHalfAPageGoes)
+{
+    cv::Mat page = Print(1, false), shade(page.size(), CV_8UC3, cv::Scalar::all(255));
+    shade.rowRange(0, shade.rows / 2).setTo(cv::Scalar::all(190));
+    cv::GaussianBlur(shade, shade, {}, 60);
+    cv::multiply(page, shade, page, 1 / 255.0);
+    pagecam::EvenOutPaper(page);
+    EXPECT_NEAR(cv::mean(page(cv::Rect(30, 30, 60, 60)))[1],
+                cv::mean(page(cv::Rect(1310, 1900, 60, 60)))[1], 6);
 }
 
 // Print that only gets more light near its edges has a frame that nobody printed.
@@ -815,6 +838,20 @@ TEST(BookTest, ALineThatAThumbTouchesStays)
     const cv::Mat cleaned = WithoutBackground(held, Print(2, false));
     EXPECT_GT(InkIn(cleaned(cv::Rect(200, 1850, 1000, 20))), 2500);
     EXPECT_EQ(InkIn(cleaned(cv::Rect(0, 1800, 110, 120))), 0);
+}
+
+TEST(BookTest, APhotographOfBricksThatAThumbTouchesStays)
+{
+    cv::Mat held = Print(1, false);
+    const cv::Rect photograph(100, 1500, 500, 300);
+    held.rowRange(1400, 1900).setTo(kPaper);
+    held(photograph).setTo(cv::Scalar(60, 85, 125));
+    for (int y = 1510; y < photograph.br().y; y += 30)
+        for (int x = 110; x < photograph.br().x; x += 40)
+            held(cv::Rect(x, y, 25, 15)).setTo(cv::Scalar(120, 165, 220));
+    cv::ellipse(held, {30, 1650}, {98, 55}, 0, 0, 360, cv::Scalar(60, 85, 125), cv::FILLED);
+    const cv::Mat cleaned = WithoutBackground(held, Print(2, false));
+    EXPECT_LT(cv::mean(cleaned(photograph))[0], 150);
 }
 
 TEST(BookTest, AThumbGoesAndTheWordsBesideItStay)
