@@ -4,6 +4,7 @@
 #include "capture/imaging/cleaning/binarization.h"
 #include "capture/imaging/cleaning/image_process.h"
 #include "capture/imaging/cleaning/marker_ink.h"
+#include "capture/imaging/light/lamp_joints.h"
 #include "capture/imaging/light/lit_sheet.h"
 #include "testkit/pages/print.h"
 
@@ -239,19 +240,25 @@ TEST(LampShadow, GoesWithItsFoot)
     EXPECT_LT(cv::mean(cleaned(cv::Rect(1120, 320, 360, 120)))[0], 225);
 }
 
-TEST(HandShadow, GoesWithItsFingers)
+// They are as narrow as thick writing.
+TEST(HandShadow, HasFingers)
 {
     const cv::Size size(1700, 2400);
-    cv::Mat print = White(size), light = White(size);
-    for (int y = 200; y < 2200; y += 60)
-        Write(print, "12 boxes of paper       Monday       140.50", {200, y});
+    cv::Mat light = White(size);
     const cv::Scalar dark = cv::Scalar::all(178);
-    cv::line(light, {760, 2400}, {700, 1300}, dark, 170, cv::LINE_AA);
-    for (const cv::Point tip : {cv::Point(560, 1040), {650, 990}, {740, 985}, {835, 1060}})
+    cv::line(light, {860, 2400}, {700, 1300}, dark, 140, cv::LINE_AA);
+    cv::circle(light, {700, 1290}, 130, dark, cv::FILLED, cv::LINE_AA);
+    const std::vector<cv::Point> tips{{560, 1040}, {650, 990}, {740, 985}, {835, 1060}};
+    for (const cv::Point tip : tips)
         cv::line(light, {(tip.x + 700) / 2, 1250}, tip, dark, 38, cv::LINE_AA);
-    cv::GaussianBlur(light, light, {}, 2);
-    const cv::Mat cleaned = Cleaned(Times(print, light)), isBare = ~Widened(Green(print) < 235);
-    EXPECT_LT(Share(cleaned < 235, isBare & (Green(light) < 185)), 0.03);
+    constexpr int columns = 200;
+    const PageCells page = MeasureCells(Green(light), light, columns);
+    const cv::Mat sheet(page.brightness.size(), CV_8U, cv::Scalar(255));
+    const cv::Mat left = FindFingers(page, sheet);
+    ASSERT_FALSE(left.empty());
+    for (const cv::Point tip : tips)
+        EXPECT_NEAR(left.at<float>(tip * columns / size.width), 0.7, 0.1) << tip;
+    EXPECT_LT(cv::countNonZero(left < 0.95), left.total() / 50);
 }
 
 TEST(GrayPrint, IsNotSeenInTheUprightShadowOfAPhoneOnATable)

@@ -75,7 +75,14 @@ def beyond_edge(place):
     return along + place.rng.choice([0, 0, 0.1, 0.3]) * across * across / place.size
 
 
-def beyond_hand(place):
+def beyond_rod(place, start, end, thick, thin):
+    """A straight thing with round ends that may get thinner."""
+    (x, y), (dx, dy) = start, (end[0] - start[0], end[1] - start[1])
+    share = np.clip(((place.x - x) * dx + (place.y - y) * dy) / max(dx * dx + dy * dy, 1), 0, 1)
+    return np.hypot(place.x - x - share * dx, place.y - y - share * dy) - (thick + share * (thin - thick))
+
+
+def beyond_fist(place):
     rng, width, height = place.rng, place.width, place.height
     starts = [(0, rng.random() * height), (width, rng.random() * height), (rng.random() * width, height), (rng.random() * width, 0), (width * rng.uniform(0.3, 0.7), height * rng.uniform(0.3, 0.7))]
     x, y = starts[rng.integers(len(starts))]
@@ -84,6 +91,45 @@ def beyond_hand(place):
         radius = min(width, height) * rng.uniform(0.08, 0.35)
         distance = np.minimum(distance, np.hypot(place.x - x, place.y - y) - radius)
         x, y = x + rng.uniform(-1, 1) * radius, y + rng.uniform(-1, 1) * radius
+    return distance
+
+
+def beyond_hand(place):
+    """An arm, a palm and some fingers."""
+    rng = place.rng
+    size, angle = place.size * rng.uniform(0.03, 0.09), rng.uniform(0, 2 * np.pi)
+    palm = np.array([place.width, place.height]) * rng.uniform(0.05, 0.95, 2)
+    ahead, aside = np.array([np.cos(angle), np.sin(angle)]), np.array([-np.sin(angle), np.cos(angle)])
+    distance = beyond_rod(place, palm - ahead * 3 * place.size, palm, size * rng.uniform(0.8, 2), size * rng.uniform(0.55, 0.9))
+    distance = np.minimum(distance, beyond_rod(place, palm, palm + ahead * size, size, size * 0.9))
+    spread = rng.uniform(0, 0.35)
+    for finger in range(rng.integers(2, 6)):
+        turn = angle + (finger - 1.5) * spread + rng.normal(0, 0.05)
+        root = palm + ahead * size + aside * (finger - 1.5) * size * 0.5
+        tip = root + np.array([np.cos(turn), np.sin(turn)]) * size * rng.uniform(1, 2.6)
+        distance = np.minimum(distance, beyond_rod(place, root, tip, size * 0.24, size * 0.19))
+    return distance
+
+
+def beyond_lamp(place):
+    """The arms of a lamp or a stand, its joints, and what they carry."""
+    rng = place.rng
+    at = np.array([place.width, place.height]) * rng.uniform(-0.2, 1.2, 2)
+    angle, thick = rng.uniform(0, 2 * np.pi), place.size * rng.uniform(0.006, 0.04)
+    distance = np.full(place.x.shape, 1e9, np.float32)
+    for _ in range(rng.integers(1, 4)):
+        end = at + np.array([np.cos(angle), np.sin(angle)]) * place.size * rng.uniform(0.3, 1.2)
+        distance = np.minimum(distance, beyond_rod(place, at, end, thick, thick))
+        if rng.random() < 0.4:
+            distance = np.minimum(distance, np.hypot(place.x - end[0], place.y - end[1]) - thick * rng.uniform(1, 2.5))
+        at, angle = end, angle + rng.choice([-1, 1]) * rng.uniform(0.4, 2.4)
+    if rng.random() < 0.7:  # a head or a foot, mostly along the arm
+        angle += rng.choice([0, 0, rng.uniform(0, np.pi)])
+        x, y = place.x - at[0], place.y - at[1]
+        along, across = np.abs(x * np.cos(angle) + y * np.sin(angle)), np.abs(y * np.cos(angle) - x * np.sin(angle))
+        long, short = place.size * rng.uniform(0.02, 0.13, 2)
+        head = np.maximum(along - long, across - short) if rng.random() < 0.7 else np.hypot(along, across * long / short) - long
+        distance = np.minimum(distance, head)
     return distance
 
 
@@ -107,9 +153,10 @@ def light(rng, height, width):
     """The share of the light that arrives, in each colour."""
     place = Place(rng, height, width)
     arrives = np.ones((height, width, 3), np.float32)
-    for _ in range(rng.choice([0, 1, 2], p=[0.3, 0.5, 0.2])):
-        soft = place.size * (rng.uniform(0.003, 0.02) if rng.random() < 0.35 else np.exp(rng.uniform(np.log(0.02), np.log(0.45))))
-        beyond = [beyond_edge, beyond_edge, beyond_hand, beyond_arm, beyond_box][rng.integers(5)]
+    for _ in range(rng.choice([0, 1, 2, 3], p=[0.25, 0.45, 0.2, 0.1])):
+        soft = place.size * (rng.uniform(0.003, 0.02) if rng.random() < 0.5 else np.exp(rng.uniform(np.log(0.02), np.log(0.45))))
+        shapes = [beyond_edge, beyond_edge, beyond_fist, beyond_hand, beyond_hand, beyond_arm, beyond_lamp, beyond_lamp, beyond_box]
+        beyond = shapes[rng.integers(len(shapes))]
         lit = np.clip(beyond(place) / soft * 0.5 + 0.5, 0, 1)
         lit = (lit * lit * (3 - 2 * lit))[..., None]
         room = rng.uniform(0.1, 0.75) * np.array([rng.uniform(0.98, 1.15), 1, rng.uniform(0.93, 1.02)], np.float32)
@@ -164,7 +211,7 @@ def photograph(page, rng):
     """What the network sees: the colours between the writing, and where there is some. What it
     shall tell: where the ground is bare."""
     cells, tint = cut_out(page, rng)
-    if rng.random() < 0.25:
+    if rng.random() < 0.15:
         cells, tint = lay_on(cells, tint, rng)
     height, width = cells.shape[:2]
     arrives = light(rng, height, width) ** rng.uniform(0.38, 0.52)  # as cameras store it

@@ -9,9 +9,10 @@ as it was printed, 800 pixels wide; of a document, this makes them:
 
     pdftoppm -png -scale-to-x 800 -scale-to-y -1 DOCUMENT.pdf page
 
-The network in use learned for an hour on one or two busy cores, from 2,200 pages that aren't kept:
-letters, forms, newspapers with gray photographs, tables with shaded cells, catalogues, covers.
-It goes on from ground_map.pt where there is one.
+Where NETWORK.ONNX exists, it goes on learning from there. The one in use learned for an hour on one
+or two busy cores from 2,200 pages that aren't kept: letters, forms, newspapers with gray photographs,
+tables with shaded cells, catalogues, covers. Then it took over a quarter of the weights that another
+half an hour with more hands and lamps had given it; all of them made it doubt plain paper.
 """
 import multiprocessing
 import os
@@ -20,7 +21,9 @@ import time
 from multiprocessing import shared_memory
 
 import numpy as np
+import onnx
 import torch
+from onnx import numpy_helper
 from torch import nn
 from torch.nn import functional
 from torch.optim.swa_utils import AveragedModel
@@ -31,7 +34,6 @@ ROOM = 12000  # photographs to learn from at a time; new ones take the place of 
 SHAPES = ((ROOM, *pages.SEEN[::-1], 4), (ROOM, *pages.TOLD[::-1]))
 DRAWING = 2  # processes
 FASTEST, GOING_ON = 2.5e-3, 8e-4  # learning rates
-LEARNED = "ground_map.pt"
 
 
 def step(inputs, outputs, stride=1, dilation=1):
@@ -64,6 +66,33 @@ class GroundNet(nn.Module):
         return self.tell(self.join_fine(fine + twice(self.to_fine(quarter))))
 
 
+def take_weights(net, path, seen):
+    """Of a finished network, whose steps hold their norms. So that these can go on learning, each is
+    set to change nothing of what it sees."""
+    graph = onnx.load(path).graph
+    weights = {part.name: torch.from_numpy(numpy_helper.to_array(part).copy()) for part in graph.initializer}
+    for name, part in net.named_parameters():
+        if name in weights:
+            part.data = weights[name]
+    steps = [part for whole in (net.fine, net.quarter, net.eighth, net.whole) for part in whole] + [net.join_eighth, net.join_quarter, net.join_fine]
+    finished = [node.input[1:3] for node in graph.node if node.op_type == "Conv" and node.input[1] not in dict(net.named_parameters())]
+    for (convolution, norm, _), (weight, bias) in zip(steps, finished):
+        convolution.weight.data, norm.bias.data = weights[weight], weights[bias]
+        norm.running_var[:] = 1 - norm.eps
+
+    def adopt(norm, inputs):
+        norm.running_mean, norm.running_var = inputs[0].mean((0, 2, 3)), inputs[0].var((0, 2, 3))
+        norm.weight.data = (norm.running_var + norm.eps).sqrt()
+        norm.bias.data = norm.bias.data + norm.running_mean
+
+    watched = [norm.register_forward_pre_hook(adopt) for _, norm, _ in steps]
+    with torch.no_grad():
+        net.eval()(seen)
+    for hook in watched:
+        hook.remove()
+    net.train()
+
+
 def rooms_in(blocks):
     return [np.ndarray(shape, np.uint8, buffer=block.buf) for shape, block in zip(SHAPES, blocks)]
 
@@ -81,8 +110,8 @@ def draw(worker, seed, names, paths, drawn):
         drawn.value = number
 
 
-def batch(rooms, filled, rng):
-    chosen = rng.integers(0, filled, 32)
+def batch(rooms, filled, rng, size=32):
+    chosen = rng.integers(0, filled, size)
     seen, ground = (torch.from_numpy(room[chosen]).float() / 255 for room in rooms)
     return seen.permute(0, 3, 1, 2) - 0.5, ground
 
@@ -126,11 +155,11 @@ def main():
     while min(count.value for count in drawn) < 600:
         time.sleep(1)
 
-    net, goes_on = GroundNet(), os.path.exists(LEARNED)
+    net, goes_on = GroundNet(), os.path.exists(result)
     if goes_on:
-        net.load_state_dict(torch.load(LEARNED))
+        seen, _ = batch(rooms_in(blocks), 600, np.random.default_rng(), 300)
+        take_weights(net, result, seen)
     net = learn(net.to(memory_format=torch.channels_last), rooms_in(blocks), drawn, minutes, GOING_ON if goes_on else FASTEST)
-    torch.save(net.state_dict(), LEARNED)
     torch.onnx.export(net.eval(), torch.zeros(1, 4, *pages.SEEN[::-1]), result, opset_version=11, input_names=["page"], output_names=["ground"])
 
     for process in drawing:
