@@ -56,7 +56,7 @@ bool ArePrinted(const cv::Mat &picture, const CloseView &view, const std::vector
 {
     const Sheet &meant = sheets.front();
     const SidesInView sides(picture, meant);
-    const bool isWhollyInView = sides.all == 4;
+    const bool isWhollyInView = sides.all == 4; // else only a clear side tells it from the page
     if ((!isWhollyInView && sides.clear == 0) || IsDrawnBox(view, meant.corners))
         return true;
     // Most sheets show three or four of their sides. One that nearly fills the photograph may show
@@ -66,7 +66,7 @@ bool ArePrinted(const cv::Mat &picture, const CloseView &view, const std::vector
     for (const Sheet &sheet : sheets)
         outlines.push_back(sheet.corners);
     // How likely, on average, the page goes on around them. Some doubt is enough: what is cut off a
-    // page is lost, desk that comes along isn't.
-    return map.Around(outlines) > (isLikeSheet ? 0.25 : 0.09) ||
-           map.AtMost().Around(outlines) > 0.3;
+    // page is lost, desk that comes along isn't. Generous views see more of it in any case.
+    const double leastAround = isLikeSheet ? 0.25 : 0.09, leastAtMost = 0.3;
+    return map.Around(outlines) > leastAround || map.AtMost().Around(outlines) > leastAtMost;
 }

@@ -12,6 +12,8 @@ namespace
 
 using Corners = PageMap::Corners;
 
+constexpr double leastOverSheet = 0.02; // of a paper: else it only lies beside
+
 // Till receipts may be as long, but are wider.
 bool IsRuler(const std::vector<cv::Point2f> &outline, const Sheet &sheet)
 {
@@ -36,10 +38,9 @@ cv::Rect Around(const PageMap &paper)
 
 bool LiesOver(const Sheet &sheet, const Corners &paper)
 {
-    constexpr double least = 0.02; // of the paper: else it only lies beside
     const std::vector<cv::Point2f> outline(paper.begin(), paper.end());
     return CommonArea({sheet.corners.begin(), sheet.corners.end()}, outline) >
-           least * cv::contourArea(outline);
+           leastOverSheet * cv::contourArea(outline);
 }
 
 // Clear edges all around tell a paper, even where the map shows but a trace of it. Without them its
@@ -48,8 +49,7 @@ std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines
                                  const Sheet &sheet, const PageMap &paper)
 {
     constexpr size_t mostLines = 50;
-    constexpr double likePaper = 0.66;      // most hands and cups have no straight sides
-    constexpr double leastOverSheet = 0.02; // else it only lies beside
+    constexpr double likePaper = 0.66; // most hands and cups have no straight sides
     constexpr double trace = 0.1;
     // What agrees less than that is print, or the sheet below.
     constexpr double mostLossWhenClear = 0.2, mostLoss = 0.06;

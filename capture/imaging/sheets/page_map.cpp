@@ -74,7 +74,7 @@ std::vector<Odds> LookAt(const cv::Mat &picture)
     return views;
 }
 
-// Both that aren't mirrored.
+// Of both that aren't mirrored: with the others, the mean is no better.
 Odds MeanOf(const std::vector<Odds> &views)
 {
     if (views.size() == 1)
