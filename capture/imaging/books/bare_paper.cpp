@@ -12,16 +12,6 @@ namespace pagecam
 namespace
 {
 
-// Along the page's edges, inside the strip where the desk may show.
-cv::Mat RimOf(cv::Size page)
-{
-    constexpr int inset = 4;
-    cv::Mat rim = cv::Mat::zeros(page, CV_8U);
-    cv::rectangle(rim, cv::Rect(inset, inset, page.width - 2 * inset, page.height - 2 * inset),
-                  255);
-    return rim;
-}
-
 // Where no colour changes suddenly.
 cv::Mat FindEven(const cv::Mat &colours)
 {
@@ -123,6 +113,15 @@ bool IsMottled(const cv::Mat &part, cv::Size page)
 }
 
 } // namespace
+
+cv::Mat RimOf(cv::Size page)
+{
+    constexpr int inset = 4;
+    cv::Mat rim = cv::Mat::zeros(page, CV_8U);
+    cv::rectangle(rim, cv::Rect(inset, inset, page.width - 2 * inset, page.height - 2 * inset),
+                  255);
+    return rim;
+}
 
 cv::Mat Logarithms(const cv::Mat &withoutWriting)
 {

@@ -11,6 +11,9 @@ namespace pagecam
 cv::Mat Logarithms(const cv::Mat &withoutWriting);
 cv::Mat1f BrightestOf(const cv::Mat &colours);
 
+// Along the page's edges, inside the strip where the desk may show.
+cv::Mat RimOf(cv::Size page);
+
 // Printed colours, by how much lighter each place is than paper: shadows are darker than they are
 // tinted.
 cv::Mat FindTinted(const cv::Mat &lighter);

@@ -207,7 +207,8 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     const cv::Mat page = original(part.part), exposed = ExposedLike(original, part.margins);
     cv::Mat rest = cleaned(part.part).clone();
     const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
-    if (IsBleached(rest, before, after, paper) && !HasPictureOnPaper(before))
+    if (IsBleached(rest, before, after, areAlike ? part.margins.light : paper) &&
+        !HasPictureOnPaper(before))
         ExposedLike(page, other).copyTo(rest);
     else if (areAlike && LookAtMargins(rest).light < white)
         WithWhiteMargins(page, part.margins).copyTo(rest);

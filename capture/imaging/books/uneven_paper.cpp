@@ -31,14 +31,16 @@ std::vector<float> ValuesOf(const cv::Mat1f &light, const cv::Mat &where)
 cv::Mat FindPaper(const cv::Mat &colours, const cv::Mat1f &light)
 {
     constexpr float sameTint = 0.06f, deepestShadow = 0.45f;
-    constexpr double leastShare = 0.3;
+    constexpr double leastShare = 0.3, leastOfRim = 0.85;
     cv::Mat paper = FindBarePaper(colours);
     cv::Mat1f channels[3];
     cv::split(colours, channels);
     const cv::Mat1f tint = channels[2] - channels[0];
     if (cv::countNonZero(paper) > 0)
         paper &= cv::abs(tint - Median(ValuesOf(tint, paper))) < sameTint;
-    if (cv::countNonZero(paper) < leastShare * static_cast<double>(light.total()))
+    const cv::Mat rim = RimOf(paper.size());
+    if (cv::countNonZero(paper) < leastShare * static_cast<double>(light.total()) &&
+        cv::countNonZero(paper & rim) < leastOfRim * cv::countNonZero(rim))
         return {};
     const std::vector<float> lights = ValuesOf(light, paper);
     return Quantile(lights, 0.95) - Quantile(lights, 0.05) < deepestShadow ? paper : cv::Mat();
