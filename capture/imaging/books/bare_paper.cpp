@@ -12,15 +12,6 @@ namespace pagecam
 namespace
 {
 
-// Where no colour changes suddenly.
-cv::Mat FindEven(const cv::Mat &colours)
-{
-    constexpr float sudden = 0.03f;
-    cv::Mat steps;
-    cv::morphologyEx(colours, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
-    return BrightestOf(steps) < sudden;
-}
-
 // The colours and how much is known of them, which their sum is weighed with. What isn't known at
 // all gets the colours of its surroundings, from as near by as there are some.
 cv::Mat FillGaps(const cv::Mat &known)
@@ -121,6 +112,14 @@ cv::Mat RimOf(cv::Size page)
     cv::rectangle(rim, cv::Rect(inset, inset, page.width - 2 * inset, page.height - 2 * inset),
                   255);
     return rim;
+}
+
+cv::Mat FindEven(const cv::Mat &colours)
+{
+    constexpr float sudden = 0.03f;
+    cv::Mat steps;
+    cv::morphologyEx(colours, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
+    return BrightestOf(steps) < sudden;
 }
 
 cv::Mat Logarithms(const cv::Mat &withoutWriting)

@@ -14,6 +14,9 @@ cv::Mat1f BrightestOf(const cv::Mat &colours);
 // Along the page's edges, inside the strip where the desk may show.
 cv::Mat RimOf(cv::Size page);
 
+// Where no colour changes suddenly.
+cv::Mat FindEven(const cv::Mat &colours);
+
 // Printed colours, by how much lighter each place is than paper: shadows are darker than they are
 // tinted.
 cv::Mat FindTinted(const cv::Mat &lighter);

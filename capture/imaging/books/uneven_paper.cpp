@@ -46,6 +46,24 @@ cv::Mat FindPaper(const cv::Mat &colours, const cv::Mat1f &light)
     return Quantile(lights, 0.95) - Quantile(lights, 0.05) < deepestShadow ? paper : cv::Mat();
 }
 
+// Fields that are left white on tinted pages are brighter than the paper, and nothing else is. Their
+// light tells as much. Gives them the paper's colours.
+void AddWhiteFields(cv::Mat &paper, cv::Mat &colours)
+{
+    constexpr double smallest = 0.02, sameLight = 0.01;
+    const cv::Mat off = colours - SpreadOverPrint(colours, paper);
+    ForEachPart(FindEven(colours) & ~paper, [&](const cv::Mat &part, cv::Rect box, int area) {
+        if (area < smallest * static_cast<double>(paper.total()))
+            return;
+        const cv::Scalar lighter = cv::mean(off(box), part);
+        if (std::min({lighter[0], lighter[1], lighter[2]}) < -sameLight)
+            return;
+        cv::Mat field = colours(box);
+        cv::subtract(field, lighter, field, part);
+        paper(box).setTo(255, part);
+    });
+}
+
 // The gains are in 256ths.
 void Brighten(cv::Mat &page, const cv::Mat1w &gains)
 {
@@ -64,12 +82,13 @@ void Brighten(cv::Mat &page, const cv::Mat1w &gains)
 void EvenOutPaper(cv::Mat &page)
 {
     constexpr double darkest = -0.4, brightest = 0.6;
-    const cv::Mat colours = Logarithms(WithoutWriting(page));
+    cv::Mat colours = Logarithms(WithoutWriting(page));
     cv::Mat1f light = BrightestOf(colours);
-    const cv::Mat paper = FindPaper(colours, light);
+    cv::Mat paper = FindPaper(colours, light);
     if (paper.empty())
         return;
     const float usual = Median(ValuesOf(light, paper));
+    AddWhiteFields(paper, colours);
     light = BrightestOf(SpreadOverPrint(colours, paper)); // what is printed lies in the same light
     cv::Mat1f gain = cv::max(cv::min(usual - light, brightest), darkest);
     cv::exp(gain, gain);
