@@ -2,6 +2,7 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
+#include "capture/imaging/books/bare_paper.h"
 #include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_light.h"
 #include "capture/imaging/books/desk_and_hands.h"
@@ -46,6 +47,16 @@ std::vector<cv::Range> PagesOf(const cv::Mat &spread, int pageEdge)
     return pages;
 }
 
+// As a page is that has little but paper on it. No photograph is.
+bool IsEven(const cv::Mat &blank)
+{
+    constexpr double mostApart = 0.1, share = 0.05;
+    const cv::Mat light = BrightestChannel(blank);
+    const std::vector<uchar> lights(light.begin<uchar>(), light.end<uchar>());
+    return Quantile(lights, 1 - share) - Quantile(lights, share) <=
+           mostApart * Quantile(lights, 0.5);
+}
+
 // Whether the clean-up took a gray photograph for paper in a shadow: a large part of the page was
 // darker than paper, came out white, and has no writing on it.
 bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Mat &blankAfter,
@@ -60,7 +71,7 @@ bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Ma
     cv::Mat bleached =
         (BrightestChannel(before) < darker * paper) & (DarkestChannel(after) >= white);
     cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
-    if (cv::countNonZero(bleached) < leastShare * size.area())
+    if (cv::countNonZero(bleached) < leastShare * size.area() || IsEven(blankBefore))
         return false;
     cv::resize(cleaned, writing, size * 4, 0, 0, cv::INTER_AREA);
     cv::resize(DarkestChannel(writing) < ink, writing, size, 0, 0, cv::INTER_AREA);
@@ -151,10 +162,23 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
     return white;
 }
 
-// Whether both pages have margins of the same paper, though something may lie over those of one.
-bool AreAlike(const Margins &one, const Margins &other)
+// Something may lie over the margins of a page in a shadow: it has writing on bare paper all the same.
+bool IsWrittenPaper(const cv::Mat &page)
 {
-    constexpr double mostDarker = 0.8, sameTint = 0.04;
+    constexpr double leastBare = 0.5, darker = 0.7, leastWritten = 0.002;
+    const cv::Mat blank = WithoutWriting(page), paper = FindBarePaper(Logarithms(blank));
+    cv::Mat written;
+    cv::resize(page, written, blank.size(), 0, 0, cv::INTER_AREA);
+    written = paper & (BrightestChannel(written) < darker * BrightestChannel(blank));
+    const double area = static_cast<double>(paper.total());
+    return cv::countNonZero(paper) >= leastBare * area &&
+           cv::countNonZero(written) >= leastWritten * area;
+}
+
+// Whether both pages have margins of the same paper, though something may lie over those of one.
+bool AreAlike(const Margins &one, const Margins &other, double mostDarker = 0.8)
+{
+    constexpr double sameTint = 0.04;
     std::vector<double> shares;
     for (int channel = 0; channel < 3; channel++)
         shares.push_back(one.colour[channel] / std::max(other.colour[channel], 1.0));
@@ -200,7 +224,10 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     constexpr double white = 240;
     const bool areAlike = AreAlike(part.margins, other);
     if (!part.margins.arePaper) {
-        (areAlike ? WithWhiteMargins(original, part.margins) : ExposedLike(original, other))
+        constexpr double deepestShadow = 0.5;
+        const bool isPaper = areAlike || (AreAlike(part.margins, other, deepestShadow) &&
+                                          IsWrittenPaper(original));
+        (isPaper ? WithWhiteMargins(original, part.margins) : ExposedLike(original, other))
             .copyTo(cleaned);
         return;
     }

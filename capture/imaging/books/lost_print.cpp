@@ -81,7 +81,7 @@ cv::Mat FindSpoiled(const cv::Mat &lighter, const cv::Mat &paper, const cv::Mat 
     printed = Opened(printed & ~foreign, 3);
     // Print has the colours that it has beside white paper or beside the other: not some of both.
     if (cv::countNonZero(stained) > mostStained * cv::countNonZero(paper))
-        return stained | printed;
+        return paper | printed; // in patches it would look worse
     return stained | FindPartsWith(lost & ~foreign, printed);
 }
 
