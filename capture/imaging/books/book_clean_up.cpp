@@ -162,17 +162,22 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
     return white;
 }
 
-// Something may lie over the margins of a page in a shadow: it has writing on bare paper all the same.
-bool IsWrittenPaper(const cv::Mat &page)
+// A photograph or a binder may hide the margins: bare paper with writing is paper all the same. A
+// title stands on a photograph, too, a page of text doesn't.
+bool IsWrittenPaper(const cv::Mat &page, double leastWritten)
 {
-    constexpr double leastBare = 0.5, darker = 0.7, leastWritten = 0.002;
-    const cv::Mat blank = WithoutWriting(page), paper = FindBarePaper(Logarithms(blank));
+    constexpr double leastBare = 0.4, darker = 0.7, mostColour = 0.2;
+    const cv::Mat blank = WithoutWriting(page), colours = Logarithms(blank),
+                  paper = FindBarePaper(colours);
+    if (cv::countNonZero(paper) < leastBare * static_cast<double>(paper.total()))
+        return false;
+    const cv::Scalar usual = UsualColours(colours, paper);
+    const auto [least, most] = std::minmax({usual[0], usual[1], usual[2]});
     cv::Mat written;
     cv::resize(page, written, blank.size(), 0, 0, cv::INTER_AREA);
     written = paper & (BrightestChannel(written) < darker * BrightestChannel(blank));
-    const double area = static_cast<double>(paper.total());
-    return cv::countNonZero(paper) >= leastBare * area &&
-           cv::countNonZero(written) >= leastWritten * area;
+    return most - least < mostColour &&
+           cv::countNonZero(written) >= leastWritten * cv::countNonZero(paper);
 }
 
 // Whether both pages have margins of the same paper, though something may lie over those of one.
@@ -224,9 +229,10 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     constexpr double white = 240;
     const bool areAlike = AreAlike(part.margins, other);
     if (!part.margins.arePaper) {
-        constexpr double deepestShadow = 0.5;
-        const bool isPaper = areAlike || (AreAlike(part.margins, other, deepestShadow) &&
-                                          IsWrittenPaper(original));
+        constexpr double deepestShadow = 0.5, someWriting = 0.004, muchWriting = 0.04;
+        const bool isShaded = AreAlike(part.margins, other, deepestShadow);
+        const bool isPaper =
+            areAlike || IsWrittenPaper(original, isShaded ? someWriting : muchWriting);
         (isPaper ? WithWhiteMargins(original, part.margins) : ExposedLike(original, other))
             .copyTo(cleaned);
         return;
