@@ -1,5 +1,6 @@
 #include "capture/imaging/books/bare_paper.h"
 
+#include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
 
 #include <algorithm>
@@ -176,6 +177,16 @@ cv::Mat FindBarePaper(const cv::Mat &colours)
     if (cv::countNonZero(paper) > 0)
         AddEnclosed(paper, even, colours);
     return paper;
+}
+
+double ShareOfWriting(const cv::Mat &page, const cv::Mat &withoutWriting, const cv::Mat &paper)
+{
+    constexpr double darker = 0.7;
+    cv::Mat small;
+    cv::resize(page, small, withoutWriting.size(), 0, 0, cv::INTER_AREA);
+    const cv::Mat written =
+        paper & (BrightestChannel(small) < darker * BrightestChannel(withoutWriting));
+    return cv::countNonZero(written) / std::max<double>(cv::countNonZero(paper), 1);
 }
 
 cv::Mat SpreadOverPrint(const cv::Mat &colours, const cv::Mat &paper)

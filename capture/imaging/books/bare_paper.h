@@ -28,6 +28,9 @@ cv::Scalar UsualColours(const cv::Mat &colours, const cv::Mat &where);
 // inside of it or darkens without reaching an edge is print.
 cv::Mat FindBarePaper(const cv::Mat &colours);
 
+// How much of the paper is covered with letters, which no photograph has.
+double ShareOfWriting(const cv::Mat &page, const cv::Mat &withoutWriting, const cv::Mat &paper);
+
 // The colours that the paper has or would have, also where something is printed on it.
 cv::Mat SpreadOverPrint(const cv::Mat &colours, const cv::Mat &paper);
 

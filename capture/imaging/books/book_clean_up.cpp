@@ -166,18 +166,14 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
 // title stands on a photograph, too, a page of text doesn't.
 bool IsWrittenPaper(const cv::Mat &page, double leastWritten)
 {
-    constexpr double leastBare = 0.4, darker = 0.7, mostColour = 0.2;
+    constexpr double leastBare = 0.4, mostColour = 0.2;
     const cv::Mat blank = WithoutWriting(page), colours = Logarithms(blank),
                   paper = FindBarePaper(colours);
     if (cv::countNonZero(paper) < leastBare * static_cast<double>(paper.total()))
         return false;
     const cv::Scalar usual = UsualColours(colours, paper);
     const auto [least, most] = std::minmax({usual[0], usual[1], usual[2]});
-    cv::Mat written;
-    cv::resize(page, written, blank.size(), 0, 0, cv::INTER_AREA);
-    written = paper & (BrightestChannel(written) < darker * BrightestChannel(blank));
-    return most - least < mostColour &&
-           cv::countNonZero(written) >= leastWritten * cv::countNonZero(paper);
+    return most - least < mostColour && ShareOfWriting(page, blank, paper) >= leastWritten;
 }
 
 // Whether both pages have margins of the same paper, though something may lie over those of one.

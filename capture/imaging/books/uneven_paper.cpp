@@ -27,11 +27,11 @@ std::vector<float> ValuesOf(const cv::Mat1f &light, const cv::Mat &where)
 }
 
 // Empty where a photograph may look the same: its tint varies, or its light does by more than a
-// shadow takes in a lit room.
-cv::Mat FindPaper(const cv::Mat &colours, const cv::Mat1f &light)
+// shadow takes in a lit room, and nothing is written on it.
+cv::Mat FindPaper(const cv::Mat &page, const cv::Mat &blank, const cv::Mat &colours)
 {
-    constexpr float sameTint = 0.06f, deepestShadow = 0.45f;
-    constexpr double leastShare = 0.3, leastOfRim = 0.85;
+    constexpr float sameTint = 0.06f, deepestShadow = 0.45f, deepestOnWriting = 0.9f;
+    constexpr double leastShare = 0.3, leastOfRim = 0.85, leastWritten = 0.004;
     cv::Mat paper = FindBarePaper(colours);
     cv::Mat1f channels[3];
     cv::split(colours, channels);
@@ -39,11 +39,13 @@ cv::Mat FindPaper(const cv::Mat &colours, const cv::Mat1f &light)
     if (cv::countNonZero(paper) > 0)
         paper &= cv::abs(tint - Median(ValuesOf(tint, paper))) < sameTint;
     const cv::Mat rim = RimOf(paper.size());
-    if (cv::countNonZero(paper) < leastShare * static_cast<double>(light.total()) &&
+    if (cv::countNonZero(paper) < leastShare * static_cast<double>(paper.total()) &&
         cv::countNonZero(paper & rim) < leastOfRim * cv::countNonZero(rim))
         return {};
-    const std::vector<float> lights = ValuesOf(light, paper);
-    return Quantile(lights, 0.95) - Quantile(lights, 0.05) < deepestShadow ? paper : cv::Mat();
+    const std::vector<float> lights = ValuesOf(BrightestOf(colours), paper);
+    const float depth = Quantile(lights, 0.95) - Quantile(lights, 0.05);
+    const bool isWritten = ShareOfWriting(page, blank, paper) >= leastWritten;
+    return depth < (isWritten ? deepestOnWriting : deepestShadow) ? paper : cv::Mat();
 }
 
 // Fields that are left white on tinted pages are brighter than the paper, and nothing else is. Their
@@ -82,11 +84,11 @@ void Brighten(cv::Mat &page, const cv::Mat1w &gains)
 void EvenOutPaper(cv::Mat &page)
 {
     constexpr double darkest = -0.4, brightest = 0.6;
-    cv::Mat colours = Logarithms(WithoutWriting(page));
-    cv::Mat1f light = BrightestOf(colours);
-    cv::Mat paper = FindPaper(colours, light);
+    const cv::Mat blank = WithoutWriting(page);
+    cv::Mat colours = Logarithms(blank), paper = FindPaper(page, blank, colours);
     if (paper.empty())
         return;
+    cv::Mat1f light = BrightestOf(colours);
     const float usual = Median(ValuesOf(light, paper));
     AddWhiteFields(paper, colours);
     light = BrightestOf(SpreadOverPrint(colours, paper)); // what is printed lies in the same light
