@@ -181,12 +181,14 @@ cv::Mat FindBarePaper(const cv::Mat &colours)
 
 double ShareOfWriting(const cv::Mat &page, const cv::Mat &withoutWriting, const cv::Mat &paper)
 {
-    constexpr double darker = 0.7;
-    cv::Mat small;
-    cv::resize(page, small, withoutWriting.size(), 0, 0, cv::INTER_AREA);
-    const cv::Mat written =
-        paper & (BrightestChannel(small) < darker * BrightestChannel(withoutWriting));
-    return cv::countNonZero(written) / std::max<double>(cv::countNonZero(paper), 1);
+    constexpr double darker = 0.8;
+    const cv::Size fine = withoutWriting.size() * 2; // for pens
+    cv::Mat written, ground, bare;
+    cv::resize(page, written, fine, 0, 0, cv::INTER_AREA);
+    cv::resize(withoutWriting, ground, fine);
+    cv::resize(paper, bare, fine, 0, 0, cv::INTER_NEAREST);
+    written = bare & (BrightestChannel(written) < darker * BrightestChannel(ground));
+    return cv::countNonZero(written) / std::max<double>(cv::countNonZero(bare), 1);
 }
 
 cv::Mat SpreadOverPrint(const cv::Mat &colours, const cv::Mat &paper)

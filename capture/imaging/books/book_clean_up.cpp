@@ -47,16 +47,6 @@ std::vector<cv::Range> PagesOf(const cv::Mat &spread, int pageEdge)
     return pages;
 }
 
-// As a page is that has little but paper on it. No photograph is.
-bool IsEven(const cv::Mat &blank)
-{
-    constexpr double mostApart = 0.1, share = 0.05;
-    const cv::Mat light = BrightestChannel(blank);
-    const std::vector<uchar> lights(light.begin<uchar>(), light.end<uchar>());
-    return Quantile(lights, 1 - share) - Quantile(lights, share) <=
-           mostApart * Quantile(lights, 0.5);
-}
-
 // Whether the clean-up took a gray photograph for paper in a shadow: a large part of the page was
 // darker than paper, came out white, and has no writing on it.
 bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Mat &blankAfter,
@@ -71,7 +61,7 @@ bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Ma
     cv::Mat bleached =
         (BrightestChannel(before) < darker * paper) & (DarkestChannel(after) >= white);
     cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
-    if (cv::countNonZero(bleached) < leastShare * size.area() || IsEven(blankBefore))
+    if (cv::countNonZero(bleached) < leastShare * size.area())
         return false;
     cv::resize(cleaned, writing, size * 4, 0, 0, cv::INTER_AREA);
     cv::resize(DarkestChannel(writing) < ink, writing, size, 0, 0, cv::INTER_AREA);
@@ -162,24 +152,27 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
     return white;
 }
 
-// A photograph or a binder may hide the margins: bare paper with writing is paper all the same. A
-// title stands on a photograph, too, a page of text doesn't.
-bool IsWrittenPaper(const cv::Mat &page, double leastWritten)
+// A binder or a photograph may hide the margins, and a shadow may lie over all of the page: bare paper
+// with writing is paper all the same. On the even ground of a photograph there may stand a title.
+bool IsWrittenPaper(const cv::Mat &page)
 {
-    constexpr double leastBare = 0.4, mostColour = 0.2;
+    constexpr double mostColour = 0.2, leastBare = 0.4, mostlyBare = 0.7;
+    constexpr double someWriting = 0.004, muchWriting = 0.06;
     const cv::Mat blank = WithoutWriting(page), colours = Logarithms(blank),
                   paper = FindBarePaper(colours);
-    if (cv::countNonZero(paper) < leastBare * static_cast<double>(paper.total()))
+    const double bare = cv::countNonZero(paper) / static_cast<double>(paper.total());
+    if (bare < leastBare)
         return false;
     const cv::Scalar usual = UsualColours(colours, paper);
     const auto [least, most] = std::minmax({usual[0], usual[1], usual[2]});
-    return most - least < mostColour && ShareOfWriting(page, blank, paper) >= leastWritten;
+    return most - least < mostColour && ShareOfWriting(page, blank, paper) >=
+                                            (bare < mostlyBare ? muchWriting : someWriting);
 }
 
 // Whether both pages have margins of the same paper, though something may lie over those of one.
-bool AreAlike(const Margins &one, const Margins &other, double mostDarker = 0.8)
+bool AreAlike(const Margins &one, const Margins &other)
 {
-    constexpr double sameTint = 0.04;
+    constexpr double mostDarker = 0.8, sameTint = 0.04;
     std::vector<double> shares;
     for (int channel = 0; channel < 3; channel++)
         shares.push_back(one.colour[channel] / std::max(other.colour[channel], 1.0));
@@ -225,11 +218,8 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     constexpr double white = 240;
     const bool areAlike = AreAlike(part.margins, other);
     if (!part.margins.arePaper) {
-        constexpr double deepestShadow = 0.5, someWriting = 0.004, muchWriting = 0.04;
-        const bool isShaded = AreAlike(part.margins, other, deepestShadow);
-        const bool isPaper =
-            areAlike || IsWrittenPaper(original, isShaded ? someWriting : muchWriting);
-        (isPaper ? WithWhiteMargins(original, part.margins) : ExposedLike(original, other))
+        (areAlike || IsWrittenPaper(original) ? WithWhiteMargins(original, part.margins)
+                                              : ExposedLike(original, other))
             .copyTo(cleaned);
         return;
     }
@@ -237,7 +227,7 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     cv::Mat rest = cleaned(part.part).clone();
     const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
     if (IsBleached(rest, before, after, areAlike ? part.margins.light : paper) &&
-        !HasPictureOnPaper(before))
+        !HasPictureOnPaper(before) && !IsWrittenPaper(page))
         ExposedLike(page, other).copyTo(rest);
     else if (areAlike && LookAtMargins(rest).light < white)
         WithWhiteMargins(page, part.margins).copyTo(rest);
