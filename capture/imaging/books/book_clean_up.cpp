@@ -152,8 +152,9 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
     return white;
 }
 
-// A binder or a photograph may hide the margins, and a shadow may lie over all of the page: bare paper
-// with writing is paper all the same. On the even ground of a photograph there may stand a title.
+// A binder or a photograph may hide the margins, and a shadow may lie over all of the page: bare
+// paper with writing is paper all the same. On the even ground of a photograph there may stand a
+// title.
 bool IsWrittenPaper(const cv::Mat &page)
 {
     constexpr double mostColour = 0.2, leastBare = 0.4, mostlyBare = 0.7;
@@ -165,8 +166,8 @@ bool IsWrittenPaper(const cv::Mat &page)
         return false;
     const cv::Scalar usual = UsualColours(colours, paper);
     const auto [least, most] = std::minmax({usual[0], usual[1], usual[2]});
-    return most - least < mostColour && ShareOfWriting(page, blank, paper) >=
-                                            (bare < mostlyBare ? muchWriting : someWriting);
+    return most - least < mostColour &&
+           ShareOfWriting(page, blank, paper) >= (bare < mostlyBare ? muchWriting : someWriting);
 }
 
 // Whether both pages have margins of the same paper, though something may lie over those of one.

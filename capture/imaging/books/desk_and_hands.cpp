@@ -105,8 +105,8 @@ cv::Mat FindFold(const cv::Mat &cleaned, int spine)
     return fold & (DarkestChannel(cleaned) > pale);
 }
 
-// A printed mark or picture has corners, a finger has none. One may hold a picture: only corners away
-// from the page's edges tell.
+// A printed mark or picture has corners, a finger has none. One may hold a picture: only corners
+// away from the page's edges tell.
 bool HasCorners(const Contour &outline, cv::Size page)
 {
     constexpr double inset = 0.08;

@@ -89,7 +89,7 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
         const bool differ = std::abs(ofPaper - ofMost) > sudden;
         const bool isHidden = reaches.back() == reachOnPaper && ofMost - ofPaper > steep;
         growth.push_back(isHidden || (differ && std::abs(ofMost) < std::abs(ofPaper)) ? ofMost
-                                                                                     : ofPaper);
+                                                                                      : ofPaper);
     }
     const int count = static_cast<int>(growth.size());
     for (int x = 0; x < count; x++) {

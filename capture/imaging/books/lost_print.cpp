@@ -91,8 +91,8 @@ bool IsEnough(const cv::Mat &paper)
     return cv::countNonZero(paper) >= least * static_cast<double>(paper.total());
 }
 
-// Nothing but a sheet of paper is brighter than the paper for the most part: that is the folder which
-// the sheet lies in.
+// Nothing but a sheet of paper is brighter than the paper for the most part: that is the folder
+// which the sheet lies in.
 bool LiesAroundSheet(const cv::Mat &lighter)
 {
     constexpr double clearly = 0.05, most = 0.6;

@@ -14,7 +14,7 @@ namespace pagecam
 Margins LookAtMargins(const cv::Mat &page)
 {
     constexpr double leastShare = 0.78; // of the margins: a hand may hold the page
-    constexpr double mostColour = 0.19, sameLight = 0.08; // of the brightest channel
+    constexpr double mostColour = 0.19, sameLight = 0.08;        // of the brightest channel
     constexpr double lit = 0.9, more = 1.4, mostBrighter = 0.05; // are photographs on a dark page
     constexpr int darkest = 60, inset = 2;
     const cv::Size size(96, 136);

@@ -48,8 +48,8 @@ cv::Mat FindPaper(const cv::Mat &page, const cv::Mat &blank, const cv::Mat &colo
     return depth < (isWritten ? deepestOnWriting : deepestShadow) ? paper : cv::Mat();
 }
 
-// Fields that are left white on tinted pages are brighter than the paper, and nothing else is. Their
-// light tells as much. Gives them the paper's colours.
+// Fields that are left white on tinted pages are brighter than the paper, and nothing else is.
+// Their light tells as much. Gives them the paper's colours.
 void AddWhiteFields(cv::Mat &paper, cv::Mat &colours)
 {
     constexpr double smallest = 0.02, sameLight = 0.01;
