@@ -87,7 +87,9 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
             paper.push_back(rows[static_cast<size_t>(i)].second);
         const float ofPaper = UsualGrowth(paper), ofMost = Median(all);
         const bool differ = std::abs(ofPaper - ofMost) > sudden;
-        const bool isHidden = reaches.back() == reachOnPaper && ofMost - ofPaper > steep;
+        // Something bright may lie over the spine, as a ruler does.
+        const bool isHidden =
+            reaches.back() == reachOnPaper && ofMost > steep && ofPaper < ofMost / 3;
         growth.push_back(isHidden || (differ && std::abs(ofMost) < std::abs(ofPaper)) ? ofMost
                                                                                       : ofPaper);
     }
