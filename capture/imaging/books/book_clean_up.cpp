@@ -2,6 +2,7 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
+#include "capture/imaging/books/bare_paper.h"
 #include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_light.h"
 #include "capture/imaging/books/desk_and_hands.h"
@@ -151,6 +152,24 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
     return white;
 }
 
+// A binder or a photograph may hide the margins, and a shadow may lie over all of the page: bare
+// paper with writing is paper all the same. On the even ground of a photograph there may stand a
+// title.
+bool IsWrittenPaper(const cv::Mat &page)
+{
+    constexpr double mostColour = 0.2, leastBare = 0.4, mostlyBare = 0.7;
+    constexpr double someWriting = 0.004, muchWriting = 0.06;
+    const cv::Mat blank = WithoutWriting(page), colours = Logarithms(blank),
+                  paper = FindBarePaper(colours);
+    const double bare = cv::countNonZero(paper) / static_cast<double>(paper.total());
+    if (bare < leastBare)
+        return false;
+    const cv::Scalar usual = UsualColours(colours, paper);
+    const auto [least, most] = std::minmax({usual[0], usual[1], usual[2]});
+    return most - least < mostColour &&
+           ShareOfWriting(page, blank, paper) >= (bare < mostlyBare ? muchWriting : someWriting);
+}
+
 // Whether both pages have margins of the same paper, though something may lie over those of one.
 bool AreAlike(const Margins &one, const Margins &other)
 {
@@ -200,14 +219,16 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     constexpr double white = 240;
     const bool areAlike = AreAlike(part.margins, other);
     if (!part.margins.arePaper) {
-        (areAlike ? WithWhiteMargins(original, part.margins) : ExposedLike(original, other))
+        (areAlike || IsWrittenPaper(original) ? WithWhiteMargins(original, part.margins)
+                                              : ExposedLike(original, other))
             .copyTo(cleaned);
         return;
     }
     const cv::Mat page = original(part.part), exposed = ExposedLike(original, part.margins);
     cv::Mat rest = cleaned(part.part).clone();
     const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
-    if (IsBleached(rest, before, after, paper) && !HasPictureOnPaper(before))
+    if (IsBleached(rest, before, after, areAlike ? part.margins.light : paper) &&
+        !HasPictureOnPaper(before) && !IsWrittenPaper(page))
         ExposedLike(page, other).copyTo(rest);
     else if (areAlike && LookAtMargins(rest).light < white)
         WithWhiteMargins(page, part.margins).copyTo(rest);

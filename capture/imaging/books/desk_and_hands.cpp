@@ -105,20 +105,23 @@ cv::Mat FindFold(const cv::Mat &cleaned, int spine)
     return fold & (DarkestChannel(cleaned) > pale);
 }
 
-// A printed mark at the page's side has corners, a finger has none.
-bool HasCorners(const Contour &outline)
+// A printed mark or picture has corners, a finger has none. One may hold a picture: only corners
+// away from the page's edges tell.
+bool HasCorners(const Contour &outline, cv::Size page)
 {
     constexpr double inset = 0.08;
+    constexpr int near = 4;
     const cv::Rect box = cv::boundingRect(outline);
-    const float off = static_cast<float>(inset * std::min(box.width, box.height));
-    const cv::Rect2f inner(static_cast<float>(box.x) + off, static_cast<float>(box.y) + off,
-                           static_cast<float>(box.width - 1) - 2 * off,
-                           static_cast<float>(box.height - 1) - 2 * off);
-    const cv::Point2f corners[] = {
-        inner.tl(), inner.br(), {inner.x, inner.br().y}, {inner.br().x, inner.y}};
-    return std::all_of(std::begin(corners), std::end(corners), [&](cv::Point2f corner) {
-        return cv::pointPolygonTest(outline, corner, false) >= 0;
-    });
+    const int off = cvRound(inset * std::min(box.width, box.height));
+    const bool isFree[] = {box.x > near, box.y > near, box.br().x < page.width - near,
+                           box.br().y < page.height - near};
+    const int sides[] = {box.x + off, box.y + off, box.br().x - 1 - off, box.br().y - 1 - off};
+    bool hasAll = true;
+    for (const int x : {0, 2})
+        for (const int y : {1, 3})
+            hasAll &= !(isFree[x] && isFree[y]) ||
+                      cv::pointPolygonTest(outline, cv::Point2f(sides[x], sides[y]), false) >= 0;
+    return hasAll;
 }
 
 // A photograph of sand or brick, which a finger may touch, has more detail than skin.
@@ -142,7 +145,7 @@ bool IsHand(const Contour &outline, const cv::Mat &picture, const cv::Mat &skin,
     constexpr double leastSkin = 0.6, leastPaper = 0.45;
     const cv::Rect box = cv::boundingRect(outline);
     if (!ReachesBorder(outline, skin.size()) || std::max(box.width, box.height) > skin.cols / 4 ||
-        HasCorners(outline))
+        HasCorners(outline, skin.size()))
         return false;
     cv::Mat inside = cv::Mat::zeros(skin.size(), CV_8U), near, rim;
     FillContour(inside, outline, 255);
