@@ -1,0 +1,146 @@
+#include "capture/imaging/books/ring_binding.h"
+
+#include "capture/imaging/basics/picture_tools.h"
+
+#include <opencv2/imgproc.hpp>
+
+#include <algorithm>
+#include <vector>
+
+namespace pagecam
+{
+
+namespace
+{
+
+constexpr int cells = 1200;             // across the spread: these are the unit
+constexpr int reach = 110, beyond = 10; // from the supposed spine
+
+// The logarithm of the light in so many rows.
+cv::Mat1f LightIn(const cv::Mat &band, cv::Size size)
+{
+    constexpr double noise = 6;
+    cv::Mat light;
+    cv::resize(band, light, size, 0, 0, cv::INTER_AREA);
+    BrightestChannel(light).convertTo(light, CV_32F, 1, noise);
+    cv::log(light, light);
+    return light;
+}
+
+// In how much of the height the light falls from left to right, in each column: in that part of the
+// page in which it does least.
+cv::Mat1f ShareFalling(const cv::Mat1f &light)
+{
+    constexpr int parts = 6, across = 4, rim = 3; // rows that may show the desk
+    constexpr float noticeable = 0.1f;
+    cv::Mat1f smooth, least(1, light.cols, 1.0f);
+    cv::blur(light, smooth, {2, 1});
+    cv::Mat1f falls = cv::Mat1f::zeros(light.size());
+    cv::Mat(smooth.colRange(0, light.cols - across) - smooth.colRange(across, light.cols))
+        .copyTo(falls.colRange(across / 2, light.cols - across / 2));
+    const int rows = light.rows - 2 * rim;
+    for (int part = 0; part < parts; part++) {
+        cv::Mat share;
+        const cv::Range own(rim + part * rows / parts, rim + (part + 1) * rows / parts);
+        cv::reduce((falls.rowRange(own) > noticeable) / 255, share, 0, cv::REDUCE_AVG, CV_32F);
+        least = cv::min(least, share);
+    }
+    return least;
+}
+
+// Where the left sheet ends and the right one begins, all the way down between the rings.
+cv::Range FindGap(const cv::Mat1f &light)
+{
+    constexpr int narrowest = 12, widest = 110;
+    constexpr float leastSeen = 0.45f, wider = 0.002f;
+    const cv::Mat1f falls = ShareFalling(light), rises = ShareFalling(-light);
+    cv::Range gap(0, 0);
+    float best = 0;
+    for (int first = beyond; first < light.cols - beyond; first++)
+        for (int last = first + narrowest; last < std::min(first + widest, light.cols - beyond);
+             last++) {
+            const float speaks =
+                falls(first) + rises(last) + wider * static_cast<float>(last - first);
+            if (std::min(falls(first), rises(last)) >= leastSeen && speaks > best) {
+                best = speaks;
+                gap = {first, last};
+            }
+        }
+    return gap;
+}
+
+// What lies on the paper in one column: how its light differs from that above and below.
+cv::Mat1f LyingIn(const cv::Mat1f &light, int column)
+{
+    constexpr int around = 61, rim = 10;
+    constexpr double most = 0.4;
+    cv::Mat1f here, usual;
+    cv::reduce(light(cv::Range(rim, light.rows - rim), cv::Range(column - 1, column + 2)), here, 1,
+               cv::REDUCE_AVG);
+    cv::blur(here, usual, {1, around});
+    return cv::max(cv::min(here - usual, most), -most);
+}
+
+// Rings end on both sheets, at the same heights. Writing and pictures differ from page to page.
+bool IsCrossedByRings(const cv::Mat1f &light, cv::Range gap)
+{
+    constexpr int onPaper = 5, askew = 7;
+    constexpr double leastAlike = 0.5, noise = 0.03;
+    const cv::Mat1f left = LyingIn(light, gap.start - onPaper),
+                    right = LyingIn(light, gap.end + onPaper);
+    const cv::Mat1f middle = left.rowRange(askew, left.rows - askew);
+    const double size = middle.rows * noise * noise;
+    double alike = 0;
+    for (int lower = 0; lower <= 2 * askew; lower++) {
+        const cv::Mat1f beside = right.rowRange(lower, lower + middle.rows);
+        alike = std::max(alike, middle.dot(beside) / (cv::norm(middle) * cv::norm(beside) + size));
+    }
+    return alike >= leastAlike;
+}
+
+// The first column after which nothing but paper follows, near the supposed one.
+int FindSheet(const cv::Mat &flat, int supposed, int near)
+{
+    constexpr int parts = 12, side = 2, rows = 50;
+    constexpr double share = 0.7; // a part may be half rings
+    const cv::Range around(supposed - near - side, supposed + near + side + 1);
+    const cv::Mat1f light = LightIn(flat.colRange(around), {around.size(), parts * rows});
+    const cv::Mat1f steps =
+        light.colRange(2 * side, light.cols) - light.colRange(0, light.cols - 2 * side);
+    std::vector<int> begins;
+    for (int part = 0; part < parts; part++) {
+        cv::Mat1f sorted;
+        cv::sort(steps.rowRange(part * rows, (part + 1) * rows), sorted,
+                 cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+        cv::Point steepest;
+        cv::minMaxLoc(sorted.row(static_cast<int>(share * rows)), nullptr, nullptr, nullptr,
+                      &steepest);
+        begins.push_back(supposed - near + steepest.x);
+    }
+    std::sort(begins.begin(), begins.end());
+    return begins[parts - 2] + side; // one may be hidden by a hand
+}
+
+} // namespace
+
+cv::Range FindRingBinding(const cv::Mat &flat, int supposed)
+{
+    constexpr int rows = 300;
+    const double cell = static_cast<double>(flat.cols) / cells;
+    const cv::Range band(cvRound(supposed - (reach + beyond) * cell),
+                         cvRound(supposed + (reach + beyond) * cell));
+    if (band.start < 0 || band.end > flat.cols || flat.rows < rows)
+        return {0, 0};
+    const int across = 2 * (reach + beyond);
+    const cv::Range gap = FindGap(LightIn(flat.colRange(band), {across, rows}));
+    if (gap.empty() || !IsCrossedByRings(LightIn(flat.colRange(band), {across, 2 * rows}), gap))
+        return {0, 0};
+    const auto columnOf = [&](int at) { return band.start + cvRound((at + 0.5) * cell); };
+    const int near = cvRound(5 * cell);
+    cv::Mat mirrored;
+    cv::flip(flat, mirrored, 1);
+    return {flat.cols - FindSheet(mirrored, flat.cols - columnOf(gap.start), near),
+            FindSheet(flat, columnOf(gap.end), near)};
+}
+
+} // namespace pagecam
