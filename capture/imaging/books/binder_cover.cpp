@@ -7,6 +7,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <optional>
 #include <vector>
 
 namespace pagecam
@@ -43,25 +44,28 @@ std::vector<Side> SidesOf(const BookFit &fit)
 }
 
 // The cover's rim along one side: where it ends inwards of the first place and of the last, in
-// pixels, and how much lighter the paper is. That share is the same in every light.
+// pixels, and how much lighter the paper is at each. That share is the same in every light.
 struct Rim
 {
     double first = 0, last = 0;
-    cv::Vec3f lighter;
-    bool isSeen = false;
+    std::vector<cv::Vec3f> lighter;
 
     double At(size_t place, size_t places) const
     {
         return first +
                (last - first) * static_cast<double>(place) / static_cast<double>(places - 1);
     }
+    double ShareLike(const cv::Vec3f &usual) const
+    {
+        constexpr double little = 0.1, share = 0.2;
+        const double most = little + share * cv::norm(usual, cv::NORM_INF);
+        const auto isLike = [&](const cv::Vec3f &here) {
+            return cv::norm(here - usual, cv::NORM_INF) < most;
+        };
+        return static_cast<double>(std::count_if(lighter.begin(), lighter.end(), isLike)) /
+               static_cast<double>(lighter.size());
+    }
 };
-
-bool AreAlike(const cv::Vec3f &lighter, const cv::Vec3f &usual)
-{
-    constexpr double little = 0.1, share = 0.2;
-    return cv::norm(lighter - usual, cv::NORM_INF) < little + share * cv::norm(usual, cv::NORM_INF);
-}
 
 // A row for each place with the colours on the way inwards, as logarithms.
 cv::Mat3f LookInwards(const cv::Mat3f &colours, const Side &side, int reach)
@@ -92,8 +96,7 @@ cv::Vec3f LighterBehind(const cv::Mat3f &ways, int place, int line)
 Rim FindRim(const cv::Mat3f &ways)
 {
     constexpr int nearest = 4, inside = 3, mostAskew = 8;
-    constexpr float most = 0.3f, least = 0.08f;
-    constexpr double leastSame = 0.7; // a hand may hold the sheet
+    constexpr float most = 0.3f; // at one place
     const size_t count = static_cast<size_t>(ways.rows);
     cv::Mat1f lighter(ways.rows, ways.cols, 0.0f);
     for (int i = 0; i < ways.rows; i++)
@@ -102,7 +105,7 @@ Rim FindRim(const cv::Mat3f &ways)
             lighter(i, k) = std::clamp((step[0] + step[1] + step[2]) / 3, 0.0f, most);
         }
     Rim rim;
-    float best = 0;
+    float best = -1;
     for (int first = nearest; first < ways.cols - inside; first++)
         for (int last = std::max(nearest, first - mostAskew);
              last < std::min(first + mostAskew, ways.cols - inside); last++) {
@@ -115,25 +118,36 @@ Rim FindRim(const cv::Mat3f &ways)
                 rim = line;
             }
         }
-    if (best == 0)
-        return rim;
-    std::vector<cv::Vec3f> steps;
     for (size_t i = 0; i < count; i++)
-        steps.push_back(LighterBehind(ways, static_cast<int>(i), cvRound(rim.At(i, count))));
-    rim.lighter = MedianColour(steps);
-    const auto alike = std::count_if(steps.begin(), steps.end(), [&](const cv::Vec3f &step) {
-        return AreAlike(step, rim.lighter);
-    });
-    rim.isSeen = cv::norm(rim.lighter, cv::NORM_INF) >= least &&
-                 static_cast<double>(alike) >= leastSame * static_cast<double>(count);
+        rim.lighter.push_back(LighterBehind(ways, static_cast<int>(i), cvRound(rim.At(i, count))));
     return rim;
+}
+
+constexpr double leastSeen = 0.08; // by which paper is lighter than a cover
+
+// How much lighter the paper is than the cover all around. Nothing when only bands are seen, such
+// as are printed across the top of both sheets.
+std::optional<cv::Vec3f> FindCover(const std::vector<Side> &sides, const std::vector<Rim> &rims)
+{
+    constexpr double nearlyAll = 0.7; // of a side
+    std::vector<cv::Vec3f> seen;
+    bool isBeside = false, isAcross = false;
+    for (size_t i = 0; i < rims.size(); i++) {
+        const cv::Vec3f lighter = MedianColour(rims[i].lighter);
+        if (cv::norm(lighter, cv::NORM_INF) < leastSeen || rims[i].ShareLike(lighter) < nearlyAll)
+            continue;
+        seen.push_back(lighter);
+        (sides[i].isOuter ? isBeside : isAcross) = true;
+    }
+    return isBeside && isAcross ? std::optional(MedianColour(seen)) : std::nullopt;
 }
 
 } // namespace
 
 bool TakeOffCover(const cv::Mat &photograph, BookShape &shape)
 {
-    constexpr double widest = 0.05; // of the picture's width
+    constexpr double widest = 0.05;     // of the picture's width
+    constexpr double leastShare = 0.35; // of a side that a hand holds
     constexpr int rounds = 4;
     const cv::Mat small = Shrink(photograph, scale);
     cv::Mat3f colours;
@@ -144,31 +158,23 @@ bool TakeOffCover(const cv::Mat &photograph, BookShape &shape)
     std::vector<Rim> rims;
     for (const Side &side : sides)
         rims.push_back(FindRim(LookInwards(colours, side, cvRound(widest * small.cols))));
-    std::vector<cv::Vec3f> seen;
-    for (const Rim &rim : rims)
-        if (rim.isSeen)
-            seen.push_back(rim.lighter);
-    if (seen.empty())
-        return false;
-    const cv::Vec3f usual = MedianColour(seen);
-    bool isBeside = false, isAcross = false;
-    for (size_t i = 0; i < rims.size(); i++) {
-        if (!rims[i].isSeen || !AreAlike(rims[i].lighter, usual))
-            rims[i] = {};
-        else
-            (sides[i].isOuter ? isBeside : isAcross) = true;
-    }
-    if (!isBeside || !isAcross) // a band may be printed there
+    const std::optional<cv::Vec3f> cover = FindCover(sides, rims);
+    if (!cover)
         return false;
     for (int round = 0; round < rounds; round++) {
         const std::vector<Side> now = SidesOf(fit);
-        for (size_t k = 0; k < now.size(); k++)
+        for (size_t k = 0; k < now.size(); k++) {
+            const bool isCover = rims[k].ShareLike(*cover) >= leastShare;
+            // Where something hides the edge, the other sides tell.
+            if (!isCover && cv::norm(MedianColour(rims[k].lighter), cv::NORM_INF) >= leastSeen)
+                continue;
             for (size_t i = 0; i < now[k].places.size(); i++) {
                 const RimPlace &place = now[k].places[i], &start = sides[k].places[i];
-                const cv::Point2d end =
-                    start.at - start.outwards * rims[k].At(i, now[k].places.size());
+                const double inwards = isCover ? rims[k].At(i, now[k].places.size()) : 0;
+                const cv::Point2d end = start.at - start.outwards * inwards;
                 fit.PullRim(place, (end - place.at).dot(place.outwards), 1);
             }
+        }
         fit.Step();
     }
     shape = fit.Shape();
