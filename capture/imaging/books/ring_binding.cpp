@@ -14,7 +14,7 @@ namespace
 {
 
 constexpr int cells = 1200;             // across the spread: these are the unit
-constexpr int reach = 110, beyond = 10; // from the supposed spine
+constexpr int reach = 150, beyond = 10; // from the supposed spine
 
 // The logarithm of the light in so many rows.
 cv::Mat1f LightIn(const cv::Mat &band, cv::Size size)
@@ -48,25 +48,49 @@ cv::Mat1f ShareFalling(const cv::Mat1f &light)
     return least;
 }
 
-// Where the left sheet ends and the right one begins, all the way down between the rings.
-cv::Range FindGap(const cv::Mat1f &light)
+// The columns in which that share is higher than beside them.
+std::vector<int> FindEdges(const cv::Mat1f &shares)
 {
-    constexpr int narrowest = 12, widest = 110;
-    constexpr float leastSeen = 0.45f, wider = 0.002f;
+    constexpr float leastSeen = 0.45f; // rings may hide the rest
+    std::vector<int> edges;
+    for (int x = beyond; x < shares.cols - beyond; x++)
+        if (shares(x) >= leastSeen && shares(x) >= shares(x - 1) && shares(x) > shares(x + 1))
+            edges.push_back(x);
+    return edges;
+}
+
+// Where the left sheet may end and the right one begin, the clearest first: a line down a margin
+// looks like either.
+std::vector<cv::Range> FindGaps(const cv::Mat1f &light)
+{
+    constexpr int narrowest = 12, widest = 180;
+    constexpr float wider = 0.002f;
     const cv::Mat1f falls = ShareFalling(light), rises = ShareFalling(-light);
-    cv::Range gap(0, 0);
-    float best = 0;
-    for (int first = beyond; first < light.cols - beyond; first++)
-        for (int last = first + narrowest; last < std::min(first + widest, light.cols - beyond);
-             last++) {
-            const float speaks =
-                falls(first) + rises(last) + wider * static_cast<float>(last - first);
-            if (std::min(falls(first), rises(last)) >= leastSeen && speaks > best) {
-                best = speaks;
-                gap = {first, last};
-            }
-        }
-    return gap;
+    std::vector<cv::Range> gaps;
+    for (const int first : FindEdges(falls))
+        for (const int last : FindEdges(rises))
+            if (last - first >= narrowest && last - first <= widest)
+                gaps.emplace_back(first, last);
+    const auto speaksFor = [&](cv::Range gap) {
+        return falls(gap.start) + rises(gap.end) + wider * static_cast<float>(gap.size());
+    };
+    std::sort(gaps.begin(), gaps.end(),
+              [&](cv::Range a, cv::Range b) { return speaksFor(a) > speaksFor(b); });
+    return gaps;
+}
+
+// Whether nearly all between the sheets is darker than both. Between two printed frames there is
+// paper.
+bool IsDarkBetween(const cv::Mat1f &light, cv::Range gap)
+{
+    constexpr int onPaper = 5, edge = 4;
+    constexpr double darker = 0.06, leastRows = 0.4, leastColumns = 0.8; // rings and metal shine
+    const cv::Mat inside = light.colRange(gap.start + edge, gap.end - edge + 1);
+    cv::Mat darkRows = cv::Mat(inside.size(), CV_8U, 255), shares;
+    for (const int sheet : {gap.start - onPaper, gap.end + onPaper})
+        darkRows &= inside < cv::repeat(light.col(sheet), 1, inside.cols) - darker;
+    cv::reduce(darkRows, shares, 0, cv::REDUCE_AVG, CV_32F);
+    return cv::countNonZero(shares >= leastRows * 255) >= leastColumns * inside.cols;
 }
 
 // What lies on the paper in one column: how its light differs from that above and below.
@@ -125,22 +149,27 @@ int FindSheet(const cv::Mat &flat, int supposed, int near)
 
 cv::Range FindRingBinding(const cv::Mat &flat, int supposed)
 {
-    constexpr int rows = 300;
+    constexpr int rows = 300, across = 2 * (reach + beyond);
+    constexpr int near = 5;
     const double cell = static_cast<double>(flat.cols) / cells;
-    const cv::Range band(cvRound(supposed - (reach + beyond) * cell),
-                         cvRound(supposed + (reach + beyond) * cell));
-    if (band.start < 0 || band.end > flat.cols || flat.rows < rows)
+    const cv::Range columns(cvRound(supposed - across / 2 * cell),
+                            cvRound(supposed + across / 2 * cell));
+    if (columns.start < 0 || columns.end > flat.cols || flat.rows < rows)
         return {0, 0};
-    const int across = 2 * (reach + beyond);
-    const cv::Range gap = FindGap(LightIn(flat.colRange(band), {across, rows}));
-    if (gap.empty() || !IsCrossedByRings(LightIn(flat.colRange(band), {across, 2 * rows}), gap))
+    const cv::Mat band = flat.colRange(columns);
+    const std::vector<cv::Range> gaps = FindGaps(LightIn(band, {across, rows}));
+    const cv::Mat1f light = LightIn(band, {across, 2 * rows});
+    const auto gap = std::find_if(gaps.begin(), gaps.end(), [&](cv::Range it) {
+        return IsDarkBetween(light, it) && IsCrossedByRings(light, it);
+    });
+    if (gap == gaps.end())
         return {0, 0};
-    const auto columnOf = [&](int at) { return band.start + cvRound((at + 0.5) * cell); };
-    const int near = cvRound(5 * cell);
+    const auto columnOf = [&](int at) { return cvRound((at + 0.5) * cell); };
     cv::Mat mirrored;
-    cv::flip(flat, mirrored, 1);
-    return {flat.cols - FindSheet(mirrored, flat.cols - columnOf(gap.start), near),
-            FindSheet(flat, columnOf(gap.end), near)};
+    cv::flip(band, mirrored, 1);
+    return {columns.end -
+                FindSheet(mirrored, band.cols - columnOf(gap->start), cvRound(near * cell)),
+            columns.start + FindSheet(band, columnOf(gap->end), cvRound(near * cell))};
 }
 
 } // namespace pagecam
