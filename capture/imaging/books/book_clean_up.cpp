@@ -73,6 +73,24 @@ bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Ma
     return false;
 }
 
+// Paper in a shadow is nearly all as light as its margins, and something is written on it. A
+// photograph as even as that shows mist.
+bool IsWrittenPaper(const cv::Mat &cleaned, const cv::Mat &blankBefore, const Margins &margins)
+{
+    constexpr double near = 0.07, nearlyAll = 0.9, leastWriting = 0.003;
+    constexpr int ink = 200, rim = 20;
+    const cv::Size size(768, 1088);
+    const cv::Mat light = BrightestChannel(blankBefore);
+    const cv::Mat even =
+        (light > (1 - near) * margins.light) & (light < (1 + near) * margins.light);
+    if (cv::mean(even)[0] < nearlyAll * 255)
+        return false;
+    cv::Mat small;
+    cv::resize(cleaned, small, size, 0, 0, cv::INTER_AREA);
+    const cv::Rect inside(rim, rim, size.width - 2 * rim, size.height - 2 * rim);
+    return cv::mean(DarkestChannel(small(inside)) < ink)[0] >= leastWriting * 255;
+}
+
 // That of the page's paper, or of the lights in its pictures.
 double BrightLight(const cv::Mat &page)
 {
@@ -207,7 +225,8 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     const cv::Mat page = original(part.part), exposed = ExposedLike(original, part.margins);
     cv::Mat rest = cleaned(part.part).clone();
     const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
-    if (IsBleached(rest, before, after, paper) && !HasPictureOnPaper(before))
+    if (IsBleached(rest, before, after, paper) && !HasPictureOnPaper(before) &&
+        !IsWrittenPaper(rest, before, part.margins))
         ExposedLike(page, other).copyTo(rest);
     else if (areAlike && LookAtMargins(rest).light < white)
         WithWhiteMargins(page, part.margins).copyTo(rest);
