@@ -93,8 +93,8 @@ bool IsDarkBetween(const cv::Mat1f &light, cv::Range gap)
     return cv::countNonZero(shares >= leastRows * 255) >= leastColumns * inside.cols;
 }
 
-// What lies on the paper in one column: how its light differs from that above and below.
-cv::Mat1f LyingIn(const cv::Mat1f &light, int column)
+// What crosses a column: how its light differs from that above and below.
+cv::Mat1f CrossingAt(const cv::Mat1f &light, int column)
 {
     constexpr int around = 61, rim = 10;
     constexpr double most = 0.4;
@@ -105,21 +105,31 @@ cv::Mat1f LyingIn(const cv::Mat1f &light, int column)
     return cv::max(cv::min(here - usual, most), -most);
 }
 
-// Rings end on both sheets, at the same heights. Writing and pictures differ from page to page.
+// Whether the same crosses both columns, up to 1. The spread may lie a little askew.
+double Agreement(const cv::Mat1f &light, int left, int right)
+{
+    constexpr int askew = 7;
+    constexpr double noise = 0.02;
+    const cv::Mat1f one = CrossingAt(light, left), other = CrossingAt(light, right);
+    const cv::Mat1f middle = one.rowRange(askew, one.rows - askew);
+    double best = 0;
+    for (int lower = 0; lower <= 2 * askew; lower++) {
+        const cv::Mat1f beside = other.rowRange(lower, lower + middle.rows);
+        best = std::max(best, middle.dot(beside) / (cv::norm(middle) * cv::norm(beside) +
+                                                    middle.rows * noise * noise));
+    }
+    return best;
+}
+
+// Rings come out of both sheets at the same heights, and lie over all that is between them.
+// Writing and pictures end at a page's edge.
 bool IsCrossedByRings(const cv::Mat1f &light, cv::Range gap)
 {
-    constexpr int onPaper = 5, askew = 7;
-    constexpr double leastAlike = 0.5, noise = 0.03;
-    const cv::Mat1f left = LyingIn(light, gap.start - onPaper),
-                    right = LyingIn(light, gap.end + onPaper);
-    const cv::Mat1f middle = left.rowRange(askew, left.rows - askew);
-    const double size = middle.rows * noise * noise;
-    double alike = 0;
-    for (int lower = 0; lower <= 2 * askew; lower++) {
-        const cv::Mat1f beside = right.rowRange(lower, lower + middle.rows);
-        alike = std::max(alike, middle.dot(beside) / (cv::norm(middle) * cv::norm(beside) + size));
-    }
-    return alike >= leastAlike;
+    constexpr int beside = 5;
+    constexpr double least = 0.45;
+    return Agreement(light, gap.start - beside, gap.end + beside) +
+               Agreement(light, gap.start + beside, gap.end - beside) >=
+           2 * least;
 }
 
 // The first column after which nothing but paper follows, near the supposed one.
