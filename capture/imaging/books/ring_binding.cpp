@@ -5,6 +5,7 @@
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <cmath>
 #include <vector>
 
 namespace pagecam
@@ -121,15 +122,15 @@ double Agreement(const cv::Mat1f &light, int left, int right)
     return best;
 }
 
-// Rings come out of both sheets at the same heights, and lie over all that is between them.
-// Writing and pictures end at a page's edge.
+// Rings come out of both sheets at the same heights, and lie over what is between them. Writing and
+// pictures end at a page's edge.
 bool IsCrossedByRings(const cv::Mat1f &light, cv::Range gap)
 {
-    constexpr int beside = 5;
-    constexpr double least = 0.45;
-    return Agreement(light, gap.start - beside, gap.end + beside) +
-               Agreement(light, gap.start + beside, gap.end - beside) >=
-           2 * least;
+    constexpr int onPaper = 5;
+    constexpr double leastAlike = 0.42, leastBetween = 0.05;
+    const cv::Mat1f between = CrossingAt(light, (gap.start + gap.end) / 2);
+    return cv::norm(between) >= leastBetween * std::sqrt(between.rows) &&
+           Agreement(light, gap.start - onPaper, gap.end + onPaper) >= leastAlike;
 }
 
 // The first column after which nothing but paper follows, near the supposed one.
