@@ -125,21 +125,22 @@ Rim FindRim(const cv::Mat3f &ways)
 
 constexpr double leastSeen = 0.08; // by which paper is lighter than a cover
 
-// How much lighter the paper is than the cover all around. Nothing when only bands are seen, such
-// as are printed across the top of both sheets.
+// How much lighter the paper is than the cover, which goes around corners. Nothing when only bands
+// are seen, such as are printed across the top of both sheets.
 std::optional<cv::Vec3f> FindCover(const std::vector<Side> &sides, const std::vector<Rim> &rims)
 {
-    constexpr double nearlyAll = 0.7; // of a side
-    std::vector<cv::Vec3f> seen;
-    bool isBeside = false, isAcross = false;
+    constexpr double most = 0.6; // of a side: a hand may hold the rest
+    std::vector<cv::Vec3f> beside, seen;
     for (size_t i = 0; i < rims.size(); i++) {
         const cv::Vec3f lighter = MedianColour(rims[i].lighter);
-        if (cv::norm(lighter, cv::NORM_INF) < leastSeen || rims[i].ShareLike(lighter) < nearlyAll)
+        if (cv::norm(lighter, cv::NORM_INF) < leastSeen || rims[i].ShareLike(lighter) < most)
             continue;
         seen.push_back(lighter);
-        (sides[i].isOuter ? isBeside : isAcross) = true;
+        if (sides[i].isOuter)
+            beside.push_back(lighter);
     }
-    return isBeside && isAcross ? std::optional(MedianColour(seen)) : std::nullopt;
+    const bool isAround = !beside.empty() && beside.size() < seen.size();
+    return isAround ? std::optional(MedianColour(seen)) : std::nullopt;
 }
 
 } // namespace
