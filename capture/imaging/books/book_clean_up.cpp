@@ -2,8 +2,10 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
+#include "capture/imaging/basics/steps.h"
 #include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_light.h"
+#include "capture/imaging/books/dark_card.h"
 #include "capture/imaging/books/desk_and_hands.h"
 #include "capture/imaging/books/dewarp_image.h"
 #include "capture/imaging/books/lost_print.h"
@@ -151,16 +153,20 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
     return white;
 }
 
-// Whether both pages have margins of the same paper, though something may lie over those of one.
-bool AreAlike(const Margins &one, const Margins &other)
+// Whether both pages' margins have one colour, though something may lie over those of one.
+bool AreOfOneColour(const Margins &one, const Margins &other)
 {
     constexpr double mostDarker = 0.8, sameTint = 0.04;
     std::vector<double> shares;
     for (int channel = 0; channel < 3; channel++)
         shares.push_back(one.colour[channel] / std::max(other.colour[channel], 1.0));
     const auto [least, most] = std::minmax_element(shares.begin(), shares.end());
-    return (one.arePaper || other.arePaper) && *least >= mostDarker && *most <= 1 / mostDarker &&
-           *most - *least <= sameTint;
+    return *least >= mostDarker && *most <= 1 / mostDarker && *most - *least <= sameTint;
+}
+
+bool AreAlike(const Margins &one, const Margins &other)
+{
+    return (one.arePaper || other.arePaper) && AreOfOneColour(one, other);
 }
 
 bool HasWhiteMargins(const cv::Mat &page)
@@ -177,6 +183,19 @@ struct CleanPart
     Margins margins;
 };
 
+// Dark card isn't whitened, nor is a page of it that has no photographs.
+void ExceptDarkCard(std::vector<CleanPart> &parts, const std::vector<cv::Mat> &pages)
+{
+    std::vector<Margins> cards;
+    for (size_t i = 0; i < pages.size(); i++)
+        if (parts[i].margins.arePaper && IsDarkCard(WithoutWriting(pages[i])))
+            cards.push_back(parts[i].margins);
+    for (CleanPart &part : parts)
+        for (const Margins &card : cards)
+            if (AreOfOneColour(part.margins, card))
+                part.margins.arePaper = false;
+}
+
 std::vector<CleanPart> FindCleanParts(const std::vector<cv::Mat> &pages)
 {
     std::vector<CleanPart> parts;
@@ -184,12 +203,12 @@ std::vector<CleanPart> FindCleanParts(const std::vector<cv::Mat> &pages)
         const cv::Rect part = WithoutBands(page);
         parts.push_back({part, LookAtMargins(page(part))});
     }
-    if (std::all_of(parts.begin(), parts.end(),
-                    [](const CleanPart &part) { return part.margins.arePaper; }))
-        return parts;
     // One page would come out white and the other one gray.
-    for (size_t i = 0; i < pages.size(); i++)
-        parts[i] = {cv::Rect({}, pages[i].size()), LookAtMargins(pages[i])};
+    if (std::any_of(parts.begin(), parts.end(),
+                    [](const CleanPart &part) { return !part.margins.arePaper; }))
+        for (size_t i = 0; i < pages.size(); i++)
+            parts[i] = {cv::Rect({}, pages[i].size()), LookAtMargins(pages[i])};
+    ExceptDarkCard(parts, pages);
     return parts;
 }
 
@@ -266,12 +285,15 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     if (IsEmptyPicture(picture))
         return;
     const cv::Mat original = WithPagesLitAlike(picture, pageEdge);
+    ShowStep("flattened", original);
     picture = EvenlyLit(original, pageEdge);
+    ShowStep("evenly lit", picture);
     // Letters keep the colours that they were photographed with.
     cv::Mat content, unused;
     DetectKeyInfo(picture, content, unused, pageEdge, ratio, offset);
     original.copyTo(picture, content & LetterEdges(picture));
     RestorePictures(original, picture, pageEdge);
+    ShowStep("with its pictures", picture);
     WhitenDeskAndHands(picture, pageEdge);
 }
 
