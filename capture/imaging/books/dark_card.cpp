@@ -36,7 +36,7 @@ double ShareOfRectangle(const std::vector<cv::Point> &outline)
 
 bool IsDarkCard(const cv::Mat &blank)
 {
-    constexpr double brighter = 0.22;  // logarithm of the light: no white paper differs so much
+    constexpr double brighter = 0.22; // logarithm of the light: no white paper differs so much
     constexpr double leastArea = 0.02, mostArea = 0.7; // of the page
     constexpr double mostlySharp = 0.8, nearlyRectangle = 0.9;
     const cv::Mat colours = Logarithms(blank), card = FindBarePaper(colours);
@@ -50,7 +50,8 @@ bool IsDarkCard(const cv::Mat &blank)
         OuterContours(isBright, cv::CHAIN_APPROX_NONE);
     return std::any_of(outlines.begin(), outlines.end(), [&](const auto &outline) {
         const double area = 1.0 * cv::boundingRect(outline).area() / blank.size().area();
-        return area >= leastArea && area <= mostArea && !ReachesBorder(outline, blank.size()) && SharpShare(outline, steps) >= mostlySharp &&
+        return area >= leastArea && area <= mostArea && !ReachesBorder(outline, blank.size()) &&
+               SharpShare(outline, steps) >= mostlySharp &&
                ShareOfRectangle(outline) >= nearlyRectangle;
     });
 }

@@ -198,8 +198,7 @@ bool IsHand(const Contour &outline, const cv::Mat &picture, const cv::Mat &skin,
     cv::dilate(inside, rim, cv::Mat::ones(around, around, CV_8U));
     return cv::mean(skin, inside)[0] > leastSkin * 255 &&
            cv::mean(paper, rim & ~near & ~tinted)[0] > leastPaper * 255 &&
-           GetsNarrower(inside, box) && IsOfOneColour(picture, inside) &&
-           IsSmooth(picture, inside);
+           GetsNarrower(inside, box) && IsOfOneColour(picture, inside) && IsSmooth(picture, inside);
 }
 
 // Black is no colour of skin: at a hand's edge it's a letter.
