@@ -223,7 +223,7 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
             .copyTo(cleaned);
         return;
     }
-    const cv::Mat page = original(part.part), exposed = ExposedLike(original, part.margins);
+    const cv::Mat page = original(part.part);
     cv::Mat rest = cleaned(part.part).clone();
     const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
     if (IsBleached(rest, before, after, paper) && !HasPictureOnPaper(before))
@@ -232,9 +232,11 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
         WithWhiteMargins(page, part.margins).copyTo(rest);
     else
         RestoreLostPrint(page, rest, before, after, areAlike && isOtherWhite);
-    if (part.part.size() != original.size())
-        exposed.copyTo(cleaned);
     rest.copyTo(cleaned(part.part));
+    for (const cv::Range &band :
+         {cv::Range(0, part.part.y), cv::Range(part.part.br().y, original.rows)})
+        if (!band.empty())
+            ExposedLike(original.rowRange(band), part.margins).copyTo(cleaned.rowRange(band));
 }
 
 void RestorePictures(const cv::Mat &original, cv::Mat &picture, int pageEdge)
