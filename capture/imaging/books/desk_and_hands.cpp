@@ -1,10 +1,12 @@
 #include "capture/imaging/books/desk_and_hands.h"
 
 #include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/quantile.h"
 
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <limits>
 #include <vector>
 
 namespace pagecam
@@ -137,6 +139,52 @@ bool IsSmooth(const cv::Mat &picture, const cv::Mat &inside)
     return deviation[0] < mostDetail;
 }
 
+// By how much a shape gets wider, at most, on its way in from the page's edge. The widths begin
+// there.
+double Widening(const cv::Mat1f &widths)
+{
+    constexpr int edge = 4; // the desk may show there
+    float narrowest = std::numeric_limits<float>::max();
+    double most = 1;
+    for (int i = edge; i < static_cast<int>(widths.total()); i++) {
+        narrowest = std::min(narrowest, std::max(widths(i), 1.0f));
+        most = std::max<double>(most, widths(i) / narrowest);
+    }
+    return most;
+}
+
+// Fingers get narrower towards their ends, from one edge of the page at least. What gets wider is a
+// picture that one touches.
+bool GetsNarrower(const cv::Mat &inside, const cv::Rect &box)
+{
+    constexpr int near = 4;
+    constexpr double hardlyWider = 1.5;
+    cv::Mat1f across, down, fromRight, fromBelow;
+    cv::reduce(inside(box), across, 1, cv::REDUCE_SUM, CV_32F);
+    cv::reduce(inside(box), down, 0, cv::REDUCE_SUM, CV_32F);
+    down = down.t();
+    cv::flip(across, fromBelow, 0);
+    cv::flip(down, fromRight, 0);
+    return (box.y < near && Widening(across) < hardlyWider) ||
+           (box.x < near && Widening(down) < hardlyWider) ||
+           (box.br().y > inside.rows - near && Widening(fromBelow) < hardlyWider) ||
+           (box.br().x > inside.cols - near && Widening(fromRight) < hardlyWider);
+}
+
+// A hand has one skin. A coloured drawing that it touches has parts that are much yellower.
+bool IsOfOneColour(const cv::Mat &picture, const cv::Mat &inside)
+{
+    constexpr double yellower = 0.75, most = 0.1;
+    std::vector<float> blueToGreen;
+    for (int y = 0; y < inside.rows; y++)
+        for (int x = 0; x < inside.cols; x++)
+            if (inside.at<uchar>(y, x)) {
+                const cv::Vec3f colour = picture.at<cv::Vec3b>(y, x);
+                blueToGreen.push_back((colour[0] + 2) / (colour[1] + 2));
+            }
+    return Quantile(blueToGreen, most) > yellower * Median(blueToGreen);
+}
+
 // Fingers come in over an edge, lie on paper and mostly have the colours of skin.
 bool IsHand(const Contour &outline, const cv::Mat &picture, const cv::Mat &skin,
             const cv::Mat &tinted, const cv::Mat &paper)
@@ -153,7 +201,7 @@ bool IsHand(const Contour &outline, const cv::Mat &picture, const cv::Mat &skin,
     cv::dilate(inside, rim, cv::Mat::ones(around, around, CV_8U));
     return cv::mean(skin, inside)[0] > leastSkin * 255 &&
            cv::mean(paper, rim & ~near & ~tinted)[0] > leastPaper * 255 &&
-           IsSmooth(picture, inside);
+           GetsNarrower(inside, box) && IsOfOneColour(picture, inside) && IsSmooth(picture, inside);
 }
 
 // Black is no colour of skin: at a hand's edge it's a letter.
