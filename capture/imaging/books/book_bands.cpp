@@ -93,7 +93,7 @@ bool IsBlank(const cv::Mat &row)
 bool FillsEdges(const cv::Mat &colours, const cv::Mat &paper)
 {
     constexpr int inset = 8; // the desk may show before
-    constexpr double differs = 0.05, mostOfEdge = 0.5, nearlyAllOfSide = 0.8, leastUneven = 0.13;
+    constexpr double differs = 0.05, mostOfEdge = 0.5, nearlyAllOfSide = 0.8, leastUneven = 0.2;
     const cv::Mat off = colours - cv::repeat(paper, colours.rows, 1);
     const cv::Mat edge = off.row(inset), left = off.col(inset).rowRange(inset, off.rows).t(),
                   right = off.col(off.cols - 1 - inset).rowRange(inset, off.rows).t();
@@ -103,9 +103,9 @@ bool FillsEdges(const cv::Mat &colours, const cv::Mat &paper)
     cv::Mat all;
     cv::hconcat(std::vector<cv::Mat>{edge, left, right}, all);
     cv::Scalar mean, unevenness;
-    cv::meanStdDev(BrightestOf(all), mean, unevenness);
+    cv::meanStdDev(all, mean, unevenness);
     return share(edge) >= mostOfEdge && std::max(share(left), share(right)) >= nearlyAllOfSide &&
-           unevenness[0] >= leastUneven;
+           *std::max_element(unevenness.val, unevenness.val + 3) >= leastUneven;
 }
 
 // The same for a photograph that fills the page up to its edges and may be as pale as paper in

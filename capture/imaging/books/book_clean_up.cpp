@@ -79,7 +79,7 @@ bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Ma
 // That of the page's paper, or of the lights in its pictures.
 double BrightLight(const cv::Mat &page)
 {
-    constexpr double share = 0.97; // of the page isn't brighter
+    constexpr double share = 0.99; // of the page isn't brighter
     cv::Mat small;
     cv::resize(BrightestChannel(page), small, {96, 136}, 0, 0, cv::INTER_AREA);
     const std::vector<uchar> lights(small.begin<uchar>(), small.end<uchar>());

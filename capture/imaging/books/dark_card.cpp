@@ -39,6 +39,8 @@ bool IsDarkCard(const cv::Mat &blank)
     constexpr double brighter = 0.22; // logarithm of the light: no white paper differs so much
     constexpr double leastArea = 0.02, mostArea = 0.7; // of the page
     constexpr double mostlySharp = 0.8, nearlyRectangle = 0.9;
+    if (blank.channels() != 3)
+        return false;
     const cv::Mat colours = Logarithms(blank), card = FindBarePaper(colours);
     if (cv::countNonZero(card) == 0)
         return false;

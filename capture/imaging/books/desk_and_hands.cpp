@@ -48,10 +48,11 @@ int DepthOfDesk(const cv::Mat &dark, int usual)
 }
 
 // Takes the desk along the upper edge out of what is dark. What goes on further in is print, with
-// all that lies between.
+// all that lies between. Where that is most of the edge, a white box on a map may come near it.
 void ClearDeskAbove(cv::Mat &dark, int usualDepth, int spine)
 {
     constexpr int edge = 3; // may have the colours of both
+    constexpr double most = 0.7 * 255;
     const int depth = DepthOfDesk(dark, usualDepth), gap = dark.cols / 30;
     cv::Mat deeper = dark.rowRange(depth, dark.rows / 8 + 2 * depth),
             print = dark.row(depth).clone();
@@ -64,6 +65,8 @@ void ClearDeskAbove(cv::Mat &dark, int usualDepth, int spine)
     cv::Mat thick;
     cv::morphologyEx(WithoutLines(print), thick, cv::MORPH_CLOSE, cv::Mat::ones(1, gap, CV_8U));
     cv::Mat desk = ~(print | thick);
+    if (cv::mean(~desk)[0] > most)
+        return;
     for (int y = 0; y < depth; y++) {
         cv::Mat row = dark.row(y);
         if (y >= edge)

@@ -786,6 +786,31 @@ TEST(BookTest, ADiaryInAShadowIsWhiteAndADarkAlbumIsNot)
     EXPECT_LT(cv::mean(WithoutBackground(album, album)(margin))[1], 120);
 }
 
+TEST(BookTest, PhotographsOnDarkCardStayAsTheyAre)
+{
+    const cv::Mat empty(2000, 1400, CV_8UC3, cv::Scalar(105, 110, 112));
+    cv::Mat album = empty.clone();
+    const cv::Rect photograph(200, 300, 1000, 700);
+    album(photograph).setTo(kPaper);
+    album(photograph - cv::Size(60, 60) + cv::Point(30, 30)).setTo(cv::Scalar(150, 130, 120));
+    cv::Mat spread;
+    cv::hconcat(album, empty, spread);
+    EXPECT_LT(cv::norm(WithoutBackground(album, empty), spread, cv::NORM_INF), 3);
+}
+
+TEST(BookTest, APhotographUpToTheEdgesKeepsItsPalePart)
+{
+    const cv::Mat print = Print(2, false) * 0.85;
+    cv::Mat page = print.clone(), wall(600, 700, CV_8UC3);
+    cv::RNG(5).fill(wall, cv::RNG::NORMAL, 165, 8);
+    page.rowRange(0, 700).setTo(kPaper * 0.85);
+    page(cv::Rect(700, 0, 700, 600)).setTo(cv::Scalar(40, 40, 170));
+    wall.copyTo(page(cv::Rect(0, 0, 700, 600)));
+    const cv::Mat cleaned = WithoutBackground(print, page).colRange(1400, 2800);
+    EXPECT_LT(cv::mean(cleaned(cv::Rect(50, 50, 600, 500)))[1], 225);
+    EXPECT_GT(cv::mean(cleaned(cv::Rect(50, 630, 1300, 40)))[1], 250);
+}
+
 // Cleaning takes both for paper in a shadow; only what ends sharply inside the margins is print.
 TEST(BookTest, APaleSkyIsPutBackAndAShadowIsNot)
 {
@@ -900,6 +925,22 @@ TEST(BookTest, APhotographThatFingersHoldStays)
     cv::ellipse(held, {500, 1970}, {50, 120}, 0, 0, 360, cv::Scalar(60, 85, 125), cv::FILLED);
     const cv::Mat cleaned = WithoutBackground(held, Print(2, false));
     EXPECT_LT(cv::mean(cleaned(photograph))[0], 150);
+}
+
+TEST(BookTest, ColouredPrintThatAThumbTouchesStays)
+{
+    const cv::Scalar skin(60, 85, 125);
+    cv::Mat blank = Print(1, false);
+    blank.rowRange(1400, 2000).setTo(kPaper);
+    cv::Mat panel = blank.clone(), drawing = blank.clone();
+    const cv::Rect field(300, 1500, 600, 400), wing(620, 1760, 80, 100);
+    panel(field).setTo(skin);
+    drawing(wing).setTo(cv::Scalar(20, 190, 230));
+    for (cv::Mat *page : {&panel, &drawing})
+        cv::ellipse(*page, {660, 1960}, {55, 110}, 0, 0, 360, skin, cv::FILLED);
+    const cv::Mat print = Print(2, false);
+    EXPECT_LT(cv::mean(WithoutBackground(panel, print)(field))[0], 100);
+    EXPECT_LT(cv::mean(WithoutBackground(drawing, print)(wing))[0], 100);
 }
 
 TEST(BookTest, AThumbGoesAndTheWordsBesideItStay)
