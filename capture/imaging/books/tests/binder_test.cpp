@@ -18,7 +18,7 @@ void Write(cv::Mat page, int lines)
 {
     for (int i = 0; i < lines; i++)
         cv::putText(page, "rings hold what was written", {150, 160 + 44 * i},
-                    cv::FONT_HERSHEY_COMPLEX, 0.9 + 0.3 * (i % 3), cv::Scalar::all(50), 2,
+                    cv::FONT_HERSHEY_COMPLEX, 0.9 + 0.3 * (i % 3), cv::Scalar::all(90), 1,
                     cv::LINE_AA);
 }
 
@@ -42,7 +42,7 @@ cv::Mat Photograph(const Binding &binding, double lightOnLeft = 1)
     for (const int x : {first, second}) {
         cv::Mat sheet = photo(cv::Rect(x, top, kAcross, kDown));
         sheet.setTo(kPaper);
-        Write(sheet, x == first ? 6 : 25);
+        Write(sheet, x == first ? 5 : 25);
     }
     for (int i = 0; i < binding.rings; i++) {
         const int y = top + (2 * i + 1) * kDown / (2 * binding.rings);
@@ -83,15 +83,14 @@ TEST(BinderTest, ASheetInAShadowBecomesWhite)
     EXPECT_GT(cv::mean(pages[0](cv::Rect(100, 900, 700, 300)))[1], 250);
 }
 
-// The frames' lines go down both pages, and other lines come out of them at the same heights.
+// The lines of both margins go all the way down, and ruled ones cross them at the same heights.
 TEST(BinderTest, RuledPagesOfABoundBookAreNoBinder)
 {
+    const cv::Scalar ink = cv::Scalar::all(60);
     cv::Mat flat(kDown, 2 * kAcross, CV_8UC3, kPaper);
-    for (const int x : {100, kAcross + 80}) {
-        const cv::Rect frame(x, 20, kAcross - 180, kDown - 40);
-        cv::rectangle(flat, frame, cv::Scalar::all(40), 5);
-        for (int y = frame.y; y < frame.br().y; y += 90)
-            cv::line(flat, {frame.x, y}, {frame.br().x, y}, cv::Scalar::all(40), 5);
-    }
+    for (const int x : {kAcross - 80, kAcross + 80})
+        cv::line(flat, {x, 0}, {x, kDown}, ink, 5);
+    for (int y = 40; y < kDown; y += 45)
+        cv::line(flat, {0, y}, {flat.cols, y}, ink, 5);
     EXPECT_TRUE(pagecam::FindRingBinding(flat, kAcross).empty());
 }
