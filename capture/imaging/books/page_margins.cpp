@@ -11,16 +11,35 @@
 namespace pagecam
 {
 
+namespace
+{
+
+// The rings of a spiral pad interrupt the paper beside them at many places.
+void TakeOffRings(cv::Mat side)
+{
+    constexpr int thickest = 14, fewest = 15, noticeable = 20;
+    cv::Mat closed, covered;
+    cv::morphologyEx(side, closed, cv::MORPH_CLOSE, cv::Mat::ones(thickest + 1, 1, CV_8U));
+    cv::reduce(BrightestChannel(closed - side) > noticeable, covered, 1, cv::REDUCE_MAX);
+    const int last = covered.rows - 1;
+    if (cv::countNonZero(covered.rowRange(1, last + 1) > covered.rowRange(0, last)) >= fewest)
+        closed.copyTo(side);
+}
+
+} // namespace
+
 Margins LookAtMargins(const cv::Mat &page)
 {
     constexpr double leastShare = 0.78; // of the margins: a hand may hold the page
     constexpr double mostColour = 0.19, sameLight = 0.08;        // of the brightest channel
     constexpr double lit = 0.9, more = 1.4, mostBrighter = 0.05; // are photographs on a dark page
-    constexpr int darkest = 60, inset = 2;
+    constexpr int darkest = 60, inset = 2, beside = 16;
     const cv::Size size(96, 136);
     cv::Mat small;
     cv::resize(page, small, size * 4, 0, 0, cv::INTER_AREA);
     cv::morphologyEx(small, small, cv::MORPH_CLOSE, cv::Mat::ones(7, 7, CV_8U)); // without writing
+    TakeOffRings(small.colRange(0, beside));
+    TakeOffRings(small.colRange(small.cols - beside, small.cols));
     cv::resize(small, small, size, 0, 0, cv::INTER_AREA);
     const cv::Mat light = BrightestChannel(small), dark = DarkestChannel(small);
 

@@ -160,12 +160,11 @@ int FindSheet(const cv::Mat &flat, int supposed, int near)
 
 cv::Range FindRingBinding(const cv::Mat &flat, int supposed)
 {
-    constexpr int rows = 300, across = 2 * (reach + beyond);
-    constexpr int near = 5;
+    constexpr int rows = 300, across = 2 * (reach + beyond), near = 5;
     const double cell = static_cast<double>(flat.cols) / cells;
     const cv::Range columns(cvRound(supposed - across / 2 * cell),
                             cvRound(supposed + across / 2 * cell));
-    if (columns.start < 0 || columns.end > flat.cols || flat.rows < rows)
+    if (columns.start < 0 || columns.end > flat.cols || flat.rows < rows || flat.cols < cells / 2)
         return {0, 0};
     const cv::Mat band = flat.colRange(columns);
     const std::vector<cv::Range> gaps = FindGaps(LightIn(band, {across, rows}));
