@@ -134,19 +134,21 @@ void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
     constexpr double stays = 0.2; // where no edge is seen
     constexpr double least = 8;   // gray levels
     for (const RimPlace &place : fit.Outline()) {
-        double highest = least, outwards = 0;
+        double clearest = 0, outwards = 0;
         for (int offset = -reach; offset <= reach; offset++) {
             const cv::Point2d at = place.at + place.outwards * offset;
             const double height =
                 std::max<double>(steps.FallAt(at, place.outwards),
                                  WorthOfStepUp(steps.HeightAt(at, place.outwards)));
-            if (height > highest) {
-                highest = height;
+            // What lies beside the book has edges too.
+            const double clearness = height * Belief(offset, reach);
+            if (height > least && clearness > clearest) {
+                clearest = clearness;
                 outwards = offset;
             }
         }
         fit.PullRim(place, outwards,
-                    highest > least ? Belief(outwards, std::max(1.0, reach / 4.0)) : stays);
+                    clearest > 0 ? Belief(outwards, std::max(1.0, reach / 4.0)) : stays);
     }
 }
 
