@@ -380,9 +380,13 @@ FoundBook FindBook(const cv::Mat &photograph, Search search)
     }
     book = search == Search::ByMap ? FindOnMap(view) : FindOutline(view);
     for (int round = 0; round < mostRounds && book.IsSupported(); round++) {
-        const BookShape before = book.shape;
+        const FoundBook before = book;
         FitToPrint(photograph, view, book);
-        if (MovedBy(before, book.shape) < settled)
+        if (!book.IsSupported()) { // faint edges were lost again
+            book = before;
+            break;
+        }
+        if (MovedBy(before.shape, book.shape) < settled)
             break;
     }
     return book;

@@ -127,20 +127,22 @@ cv::Mat LightenSlope(cv::Mat page)
 {
     constexpr double farthest = 0.6; // of the page
     constexpr int cells = 24, around = 5;
-    constexpr float mostApart = 0.06f;
+    constexpr float slightly = 0.02f, noticeable = 0.05f;
     cv::Mat side = page.colRange(0, cvRound(farthest * page.cols));
     const cv::Mat light = MeasureLight(side, cells);
     // Nothing beside the spine: there the light may change too steeply for these cells.
-    cv::Mat1f growth(1, cells - 1 + around, 0.f), lost(1, cells, 0.f);
+    cv::Mat1f growth(1, cells - 1 + 2 * around, 0.f), lost(1, cells, 0.f);
     for (int x = 0; x < cells - 1; x++) {
         const cv::Mat1f rows = light.col(x + 1) - light.col(x);
         const std::vector<float> all(rows.begin(), rows.end());
-        const bool agree = Quantile(all, 0.8) - Quantile(all, 0.2) < mostApart;
-        growth(around + x) = agree ? Median(all) : 0;
+        const float apart = Quantile(all, 0.8) - Quantile(all, 0.2), usual = Median(all);
+        growth(around + x) = apart < usual / 2 + slightly ? usual : 0;
     }
     cv::medianBlur(growth, growth, around);
     for (int x = cells - 2; x >= 0; x--)
         lost(x) = std::max(0.f, lost(x + 1) + growth(around + x));
+    if (lost(0) < noticeable)
+        lost = 0;
     return LightenBy(side, lost);
 }
 
