@@ -114,7 +114,11 @@ bool IsSameLine(const StraightLine &a, const StraightLine &b)
 
 std::vector<StraightLine> LineFinder::Find(size_t atMost) const
 {
-    return FindIn({{}, m_picture.size()}, atMost);
+    std::vector<StraightLine> lines = FindIn({{}, m_picture.size()}, atMost);
+    std::sort(lines.begin(), lines.end(), [](const StraightLine &a, const StraightLine &b) {
+        return a.Strength() > b.Strength();
+    });
+    return lines;
 }
 
 std::vector<StraightLine> LineFinder::FindIn(const cv::Rect &part, size_t atMost) const
@@ -135,9 +139,6 @@ std::vector<StraightLine> LineFinder::FindIn(const cv::Rect &part, size_t atMost
         lines.push_back(std::move(line));
         alike[peak.direction / sector]++;
     }
-    std::sort(lines.begin(), lines.end(), [](const StraightLine &a, const StraightLine &b) {
-        return a.Strength() > b.Strength();
-    });
     return lines;
 }
 

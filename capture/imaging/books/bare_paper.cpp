@@ -1,5 +1,6 @@
 #include "capture/imaging/books/bare_paper.h"
 
+#include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
 
 #include <algorithm>
@@ -11,25 +12,6 @@ namespace pagecam
 
 namespace
 {
-
-// Along the page's edges, inside the strip where the desk may show.
-cv::Mat RimOf(cv::Size page)
-{
-    constexpr int inset = 4;
-    cv::Mat rim = cv::Mat::zeros(page, CV_8U);
-    cv::rectangle(rim, cv::Rect(inset, inset, page.width - 2 * inset, page.height - 2 * inset),
-                  255);
-    return rim;
-}
-
-// Where no colour changes suddenly.
-cv::Mat FindEven(const cv::Mat &colours)
-{
-    constexpr float sudden = 0.03f;
-    cv::Mat steps;
-    cv::morphologyEx(colours, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
-    return BrightestOf(steps) < sudden;
-}
 
 // The colours and how much is known of them, which their sum is weighed with. What isn't known at
 // all gets the colours of its surroundings, from as near by as there are some.
@@ -124,6 +106,23 @@ bool IsMottled(const cv::Mat &part, cv::Size page)
 
 } // namespace
 
+cv::Mat RimOf(cv::Size page)
+{
+    constexpr int inset = 4;
+    cv::Mat rim = cv::Mat::zeros(page, CV_8U);
+    cv::rectangle(rim, cv::Rect(inset, inset, page.width - 2 * inset, page.height - 2 * inset),
+                  255);
+    return rim;
+}
+
+cv::Mat FindEven(const cv::Mat &colours)
+{
+    constexpr float sudden = 0.03f;
+    cv::Mat steps;
+    cv::morphologyEx(colours, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
+    return BrightestOf(steps) < sudden;
+}
+
 cv::Mat Logarithms(const cv::Mat &withoutWriting)
 {
     cv::Mat result;
@@ -178,6 +177,18 @@ cv::Mat FindBarePaper(const cv::Mat &colours)
     if (cv::countNonZero(paper) > 0)
         AddEnclosed(paper, even, colours);
     return paper;
+}
+
+double ShareOfWriting(const cv::Mat &page, const cv::Mat &withoutWriting, const cv::Mat &paper)
+{
+    constexpr double darker = 0.8;
+    const cv::Size fine = withoutWriting.size() * 2; // for pens
+    cv::Mat written, ground, bare;
+    cv::resize(page, written, fine, 0, 0, cv::INTER_AREA);
+    cv::resize(withoutWriting, ground, fine);
+    cv::resize(paper, bare, fine, 0, 0, cv::INTER_NEAREST);
+    written = bare & (BrightestChannel(written) < darker * BrightestChannel(ground));
+    return cv::countNonZero(written) / std::max<double>(cv::countNonZero(bare), 1);
 }
 
 cv::Mat SpreadOverPrint(const cv::Mat &colours, const cv::Mat &paper)

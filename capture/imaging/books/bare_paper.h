@@ -11,6 +11,12 @@ namespace pagecam
 cv::Mat Logarithms(const cv::Mat &withoutWriting);
 cv::Mat1f BrightestOf(const cv::Mat &colours);
 
+// Along the page's edges, inside the strip where the desk may show.
+cv::Mat RimOf(cv::Size page);
+
+// Where no colour changes suddenly.
+cv::Mat FindEven(const cv::Mat &colours);
+
 // Printed colours, by how much lighter each place is than paper: shadows are darker than they are
 // tinted.
 cv::Mat FindTinted(const cv::Mat &lighter);
@@ -21,6 +27,9 @@ cv::Scalar UsualColours(const cv::Mat &colours, const cv::Mat &where);
 // Paper begins at the page's edges and changes little by little, shadows and all. What ends sharply
 // inside of it or darkens without reaching an edge is print.
 cv::Mat FindBarePaper(const cv::Mat &colours);
+
+// How much of the paper is covered with letters, which no photograph has.
+double ShareOfWriting(const cv::Mat &page, const cv::Mat &withoutWriting, const cv::Mat &paper);
 
 // The colours that the paper has or would have, also where something is printed on it.
 cv::Mat SpreadOverPrint(const cv::Mat &colours, const cv::Mat &paper);

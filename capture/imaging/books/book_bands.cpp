@@ -2,6 +2,8 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
+#include "capture/imaging/books/bare_paper.h"
+#include "capture/imaging/light/printed_pictures.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -71,6 +73,66 @@ bool IsShadow(const cv::Mat &page, cv::Range rows)
     return cv::mean(isEven)[0] > mostly * 255;
 }
 
+double ShareOf(const cv::Mat &mask)
+{
+    return cv::mean(mask)[0] / 255;
+}
+
+// A row of paper that is blank from side to side.
+bool IsBlank(const cv::Mat &row)
+{
+    constexpr int around = 61;
+    constexpr double sameColour = 0.03, nearlyAll = 0.95;
+    cv::Mat smooth;
+    cv::blur(row, smooth, {around, 1});
+    return ShareOf(BrightestOf(cv::abs(row - smooth)) < sameColour) >= nearlyAll;
+}
+
+// Whether something else than that paper lies along the page's edge and one side at least, and not
+// as evenly as a shadow does.
+bool FillsEdges(const cv::Mat &colours, const cv::Mat &paper)
+{
+    constexpr int inset = 8; // the desk may show before
+    constexpr double differs = 0.05, mostOfEdge = 0.5, nearlyAllOfSide = 0.8, leastUneven = 0.13;
+    const cv::Mat off = colours - cv::repeat(paper, colours.rows, 1);
+    const cv::Mat edge = off.row(inset), left = off.col(inset).rowRange(inset, off.rows).t(),
+                  right = off.col(off.cols - 1 - inset).rowRange(inset, off.rows).t();
+    const auto share = [](const cv::Mat &side) {
+        return ShareOf(BrightestOf(cv::abs(side)) > differs);
+    };
+    cv::Mat all;
+    cv::hconcat(std::vector<cv::Mat>{edge, left, right}, all);
+    cv::Scalar mean, unevenness;
+    cv::meanStdDev(BrightestOf(all), mean, unevenness);
+    return share(edge) >= mostOfEdge && std::max(share(left), share(right)) >= nearlyAllOfSide &&
+           unevenness[0] >= leastUneven;
+}
+
+// The same for a photograph that fills the page up to its edges and may be as pale as paper in
+// places: it ends along a line from side to side, with blank paper beyond. The colours are
+// logarithms, without writing.
+int DepthOfPicture(const cv::Mat &colours)
+{
+    constexpr int shallowest = 50, apart = 3, margin = 12, tilt = 5;
+    constexpr double differs = 0.05, nearlyAll = 0.95;
+    cv::Mat smooth, steps;
+    cv::blur(colours, smooth, {1, apart});
+    cv::absdiff(smooth.rowRange(0, smooth.rows - 2 * apart),
+                smooth.rowRange(2 * apart, smooth.rows), steps);
+    cv::dilate(BrightestOf(steps), steps, cv::Mat::ones(tilt, 1, CV_8U));
+    steps = steps.colRange(margin, steps.cols - margin) > differs;
+    for (int y = colours.rows * 2 / 3; y >= shallowest; y--) {
+        if (ShareOf(steps.row(y - apart)) < nearlyAll)
+            continue;
+        cv::Mat paper;
+        cv::reduce(colours.rowRange(y + apart + 1, y + 3 * apart), paper, 0, cv::REDUCE_AVG);
+        if (IsBlank(paper.colRange(margin, paper.cols - margin)) &&
+            FillsEdges(colours.rowRange(0, y - apart), paper))
+            return y + apart;
+    }
+    return 0;
+}
+
 } // namespace
 
 cv::Rect WithoutBands(const cv::Mat &page)
@@ -87,6 +149,13 @@ cv::Rect WithoutBands(const cv::Mat &page)
         first = 0;
     if (IsShadow(page, {page.rows - last, page.rows}))
         last = 0;
+    if (first == 0 && last == 0 && page.channels() == 3) {
+        cv::Mat colours = Logarithms(WithoutWriting(page));
+        first = page.rows * DepthOfPicture(colours) / colours.rows;
+        cv::flip(colours, colours, 0);
+        if (first == 0)
+            last = page.rows * DepthOfPicture(colours) / colours.rows;
+    }
     return {0, first, page.cols, page.rows - first - last};
 }
 

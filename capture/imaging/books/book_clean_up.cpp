@@ -2,8 +2,11 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
+#include "capture/imaging/basics/steps.h"
+#include "capture/imaging/books/bare_paper.h"
 #include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/books/book_light.h"
+#include "capture/imaging/books/dark_card.h"
 #include "capture/imaging/books/desk_and_hands.h"
 #include "capture/imaging/books/dewarp_image.h"
 #include "capture/imaging/books/lost_print.h"
@@ -151,16 +154,38 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
     return white;
 }
 
-// Whether both pages have margins of the same paper, though something may lie over those of one.
-bool AreAlike(const Margins &one, const Margins &other)
+// A binder or a photograph may hide the margins, and a shadow may lie over all of the page: bare
+// paper with writing is paper all the same. On the even ground of a photograph there may stand a
+// title.
+bool IsWrittenPaper(const cv::Mat &page)
+{
+    constexpr double mostColour = 0.2, leastBare = 0.4, mostlyBare = 0.7;
+    constexpr double someWriting = 0.004, muchWriting = 0.06;
+    const cv::Mat blank = WithoutWriting(page), colours = Logarithms(blank),
+                  paper = FindBarePaper(colours);
+    const double bare = cv::countNonZero(paper) / static_cast<double>(paper.total());
+    if (bare < leastBare)
+        return false;
+    const cv::Scalar usual = UsualColours(colours, paper);
+    const auto [least, most] = std::minmax({usual[0], usual[1], usual[2]});
+    return most - least < mostColour &&
+           ShareOfWriting(page, blank, paper) >= (bare < mostlyBare ? muchWriting : someWriting);
+}
+
+// Whether both pages' margins have one colour, though something may lie over those of one.
+bool AreOfOneColour(const Margins &one, const Margins &other)
 {
     constexpr double mostDarker = 0.8, sameTint = 0.04;
     std::vector<double> shares;
     for (int channel = 0; channel < 3; channel++)
         shares.push_back(one.colour[channel] / std::max(other.colour[channel], 1.0));
     const auto [least, most] = std::minmax_element(shares.begin(), shares.end());
-    return (one.arePaper || other.arePaper) && *least >= mostDarker && *most <= 1 / mostDarker &&
-           *most - *least <= sameTint;
+    return *least >= mostDarker && *most <= 1 / mostDarker && *most - *least <= sameTint;
+}
+
+bool AreAlike(const Margins &one, const Margins &other)
+{
+    return (one.arePaper || other.arePaper) && AreOfOneColour(one, other);
 }
 
 bool HasWhiteMargins(const cv::Mat &page)
@@ -177,6 +202,19 @@ struct CleanPart
     Margins margins;
 };
 
+// Dark card isn't whitened, nor is a page of it that has no photographs.
+void ExceptDarkCard(std::vector<CleanPart> &parts, const std::vector<cv::Mat> &pages)
+{
+    std::vector<Margins> cards;
+    for (size_t i = 0; i < pages.size(); i++)
+        if (parts[i].margins.arePaper && IsDarkCard(WithoutWriting(pages[i])))
+            cards.push_back(parts[i].margins);
+    for (CleanPart &part : parts)
+        for (const Margins &card : cards)
+            if (AreOfOneColour(part.margins, card))
+                part.margins.arePaper = false;
+}
+
 std::vector<CleanPart> FindCleanParts(const std::vector<cv::Mat> &pages)
 {
     std::vector<CleanPart> parts;
@@ -184,12 +222,12 @@ std::vector<CleanPart> FindCleanParts(const std::vector<cv::Mat> &pages)
         const cv::Rect part = WithoutBands(page);
         parts.push_back({part, LookAtMargins(page(part))});
     }
-    if (std::all_of(parts.begin(), parts.end(),
-                    [](const CleanPart &part) { return part.margins.arePaper; }))
-        return parts;
     // One page would come out white and the other one gray.
-    for (size_t i = 0; i < pages.size(); i++)
-        parts[i] = {cv::Rect({}, pages[i].size()), LookAtMargins(pages[i])};
+    if (std::any_of(parts.begin(), parts.end(),
+                    [](const CleanPart &part) { return !part.margins.arePaper; }))
+        for (size_t i = 0; i < pages.size(); i++)
+            parts[i] = {cv::Rect({}, pages[i].size()), LookAtMargins(pages[i])};
+    ExceptDarkCard(parts, pages);
     return parts;
 }
 
@@ -200,22 +238,26 @@ void RestorePictures(const cv::Mat &original, cv::Mat cleaned, const CleanPart &
     constexpr double white = 240;
     const bool areAlike = AreAlike(part.margins, other);
     if (!part.margins.arePaper) {
-        (areAlike ? WithWhiteMargins(original, part.margins) : ExposedLike(original, other))
+        (areAlike || IsWrittenPaper(original) ? WithWhiteMargins(original, part.margins)
+                                              : ExposedLike(original, other))
             .copyTo(cleaned);
         return;
     }
-    const cv::Mat page = original(part.part), exposed = ExposedLike(original, part.margins);
+    const cv::Mat page = original(part.part);
     cv::Mat rest = cleaned(part.part).clone();
     const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
-    if (IsBleached(rest, before, after, paper) && !HasPictureOnPaper(before))
+    if (IsBleached(rest, before, after, areAlike ? part.margins.light : paper) &&
+        !HasPictureOnPaper(before) && !IsWrittenPaper(page))
         ExposedLike(page, other).copyTo(rest);
     else if (areAlike && LookAtMargins(rest).light < white)
         WithWhiteMargins(page, part.margins).copyTo(rest);
     else
         RestoreLostPrint(page, rest, before, after, areAlike && isOtherWhite);
-    if (part.part.size() != original.size())
-        exposed.copyTo(cleaned);
     rest.copyTo(cleaned(part.part));
+    for (const cv::Range &band :
+         {cv::Range(0, part.part.y), cv::Range(part.part.br().y, original.rows)})
+        if (!band.empty())
+            ExposedLike(original.rowRange(band), part.margins).copyTo(cleaned.rowRange(band));
 }
 
 void RestorePictures(const cv::Mat &original, cv::Mat &picture, int pageEdge)
@@ -266,12 +308,15 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio
     if (IsEmptyPicture(picture))
         return;
     const cv::Mat original = WithPagesLitAlike(picture, pageEdge);
+    ShowStep("flattened", original);
     picture = EvenlyLit(original, pageEdge);
+    ShowStep("evenly lit", picture);
     // Letters keep the colours that they were photographed with.
     cv::Mat content, unused;
     DetectKeyInfo(picture, content, unused, pageEdge, ratio, offset);
     original.copyTo(picture, content & LetterEdges(picture));
     RestorePictures(original, picture, pageEdge);
+    ShowStep("with its pictures", picture);
     WhitenDeskAndHands(picture, pageEdge);
 }
 

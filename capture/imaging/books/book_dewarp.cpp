@@ -2,6 +2,8 @@
 // every place of the paper from straight above.
 
 #include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/steps.h"
+#include "capture/imaging/books/binder_cover.h"
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/book_search.h"
@@ -9,6 +11,7 @@
 #include "capture/imaging/books/dewarp_image.h"
 #include "capture/imaging/books/flat_grid.h"
 #include "capture/imaging/books/gutter_light.h"
+#include "capture/imaging/books/ring_binding.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -96,6 +99,41 @@ int ToTrim(int margin, int width)
     return static_cast<int>(margin * share) - width / 400;
 }
 
+struct FlatSpread
+{
+    cv::Mat picture;
+    int spine = 0;         // where the shape has it
+    cv::Range rings{0, 0}; // between the sheets of a binder
+};
+
+FlatSpread Flatten(const cv::Mat &photograph, const BookShape &shape, int margin)
+{
+    const FlatGrid grid(shape, photograph.size());
+    const int width = grid.Size().width, trim = ToTrim(margin, width);
+    const cv::Range columns(trim, width - trim);
+    if (columns.size() < 1)
+        return {};
+    FlatSpread spread{grid.Flatten(photograph, columns), grid.ColumnOf(0) - trim};
+    spread.rings = FindRingBinding(spread.picture, spread.spine);
+    ShowStep("flattened", spread.picture);
+    return spread;
+}
+
+// The sheets of a binder without its cover and its rings: the second page begins where the first
+// one ends.
+int JoinSheets(const cv::Mat &photograph, BookShape shape, int margin, FlatSpread &spread)
+{
+    if (TakeOffCover(photograph, shape) && HasStraightRows(photograph, shape)) {
+        const FlatSpread sheets = Flatten(photograph, shape, margin);
+        if (!sheets.rings.empty())
+            spread = sheets;
+    }
+    const cv::Mat both = spread.picture;
+    cv::hconcat(both.colRange(0, spread.rings.start), both.colRange(spread.rings.end, both.cols),
+                spread.picture);
+    return spread.rings.start;
+}
+
 } // namespace
 
 bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEdge, int margin,
@@ -110,13 +148,12 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     FoundBook book;
     if (!FindWholeBook(source, book))
         return false;
-    const FlatGrid grid(book.shape, source.size());
-    const int width = grid.Size().width, trim = ToTrim(margin, width);
-    const cv::Range columns(trim, width - trim);
-    if (columns.size() < 1)
+    FlatSpread spread = Flatten(source, book.shape, margin);
+    if (spread.picture.empty())
         return false;
-    cv::Mat flat = grid.Flatten(source, columns);
-    pageEdge = FindPageEdge(flat, book, grid.ColumnOf(0) - trim);
+    pageEdge = spread.rings.empty() ? FindPageEdge(spread.picture, book, spread.spine)
+                                    : JoinSheets(source, book.shape, margin, spread);
+    cv::Mat flat = spread.picture;
     if (pageEdge != kNoSpine) {
         LiftShadowAtSpine(flat, pageEdge);
         LightenGutter(flat, pageEdge);

@@ -1,10 +1,12 @@
 #include "capture/imaging/books/desk_and_hands.h"
 
 #include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/basics/quantile.h"
 
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <limits>
 #include <vector>
 
 namespace pagecam
@@ -105,20 +107,23 @@ cv::Mat FindFold(const cv::Mat &cleaned, int spine)
     return fold & (DarkestChannel(cleaned) > pale);
 }
 
-// A printed mark at the page's side has corners, a finger has none.
-bool HasCorners(const Contour &outline)
+// A printed mark or picture has corners, a finger has none. One may hold a picture: only corners
+// away from the page's edges tell.
+bool HasCorners(const Contour &outline, cv::Size page)
 {
     constexpr double inset = 0.08;
+    constexpr int near = 4;
     const cv::Rect box = cv::boundingRect(outline);
-    const float off = static_cast<float>(inset * std::min(box.width, box.height));
-    const cv::Rect2f inner(static_cast<float>(box.x) + off, static_cast<float>(box.y) + off,
-                           static_cast<float>(box.width - 1) - 2 * off,
-                           static_cast<float>(box.height - 1) - 2 * off);
-    const cv::Point2f corners[] = {
-        inner.tl(), inner.br(), {inner.x, inner.br().y}, {inner.br().x, inner.y}};
-    return std::all_of(std::begin(corners), std::end(corners), [&](cv::Point2f corner) {
-        return cv::pointPolygonTest(outline, corner, false) >= 0;
-    });
+    const int off = cvRound(inset * std::min(box.width, box.height));
+    const bool isFree[] = {box.x > near, box.y > near, box.br().x < page.width - near,
+                           box.br().y < page.height - near};
+    const int sides[] = {box.x + off, box.y + off, box.br().x - 1 - off, box.br().y - 1 - off};
+    bool hasAll = true;
+    for (const int x : {0, 2})
+        for (const int y : {1, 3})
+            hasAll &= !(isFree[x] && isFree[y]) ||
+                      cv::pointPolygonTest(outline, cv::Point2f(sides[x], sides[y]), false) >= 0;
+    return hasAll;
 }
 
 // A photograph of sand or brick, which a finger may touch, has more detail than skin.
@@ -134,6 +139,52 @@ bool IsSmooth(const cv::Mat &picture, const cv::Mat &inside)
     return deviation[0] < mostDetail;
 }
 
+// By how much a shape gets wider, at most, on its way in from the page's edge. The widths begin
+// there.
+double Widening(const cv::Mat1f &widths)
+{
+    constexpr int edge = 4; // the desk may show there
+    float narrowest = std::numeric_limits<float>::max();
+    double most = 1;
+    for (int i = edge; i < static_cast<int>(widths.total()); i++) {
+        narrowest = std::min(narrowest, std::max(widths(i), 1.0f));
+        most = std::max<double>(most, widths(i) / narrowest);
+    }
+    return most;
+}
+
+// Fingers get narrower towards their ends, from one edge of the page at least. What gets wider is a
+// picture that one touches.
+bool GetsNarrower(const cv::Mat &inside, const cv::Rect &box)
+{
+    constexpr int near = 4;
+    constexpr double hardlyWider = 1.5;
+    cv::Mat1f across, down, fromRight, fromBelow;
+    cv::reduce(inside(box), across, 1, cv::REDUCE_SUM, CV_32F);
+    cv::reduce(inside(box), down, 0, cv::REDUCE_SUM, CV_32F);
+    down = down.t();
+    cv::flip(across, fromBelow, 0);
+    cv::flip(down, fromRight, 0);
+    return (box.y < near && Widening(across) < hardlyWider) ||
+           (box.x < near && Widening(down) < hardlyWider) ||
+           (box.br().y > inside.rows - near && Widening(fromBelow) < hardlyWider) ||
+           (box.br().x > inside.cols - near && Widening(fromRight) < hardlyWider);
+}
+
+// A hand has one skin. A coloured drawing that it touches has parts that are much yellower.
+bool IsOfOneColour(const cv::Mat &picture, const cv::Mat &inside)
+{
+    constexpr double yellower = 0.75, most = 0.1;
+    std::vector<float> blueToGreen;
+    for (int y = 0; y < inside.rows; y++)
+        for (int x = 0; x < inside.cols; x++)
+            if (inside.at<uchar>(y, x)) {
+                const cv::Vec3f colour = picture.at<cv::Vec3b>(y, x);
+                blueToGreen.push_back((colour[0] + 2) / (colour[1] + 2));
+            }
+    return Quantile(blueToGreen, most) > yellower * Median(blueToGreen);
+}
+
 // Fingers come in over an edge, lie on paper and mostly have the colours of skin.
 bool IsHand(const Contour &outline, const cv::Mat &picture, const cv::Mat &skin,
             const cv::Mat &tinted, const cv::Mat &paper)
@@ -142,7 +193,7 @@ bool IsHand(const Contour &outline, const cv::Mat &picture, const cv::Mat &skin,
     constexpr double leastSkin = 0.6, leastPaper = 0.45;
     const cv::Rect box = cv::boundingRect(outline);
     if (!ReachesBorder(outline, skin.size()) || std::max(box.width, box.height) > skin.cols / 4 ||
-        HasCorners(outline))
+        HasCorners(outline, skin.size()))
         return false;
     cv::Mat inside = cv::Mat::zeros(skin.size(), CV_8U), near, rim;
     FillContour(inside, outline, 255);
@@ -150,7 +201,7 @@ bool IsHand(const Contour &outline, const cv::Mat &picture, const cv::Mat &skin,
     cv::dilate(inside, rim, cv::Mat::ones(around, around, CV_8U));
     return cv::mean(skin, inside)[0] > leastSkin * 255 &&
            cv::mean(paper, rim & ~near & ~tinted)[0] > leastPaper * 255 &&
-           IsSmooth(picture, inside);
+           GetsNarrower(inside, box) && IsOfOneColour(picture, inside) && IsSmooth(picture, inside);
 }
 
 // Black is no colour of skin: at a hand's edge it's a letter.

@@ -69,7 +69,7 @@ bool Agree(std::vector<std::pair<float, float>> rows)
 std::vector<float> GrowthOfLight(const cv::Mat &light)
 {
     constexpr int reach = 4, reachOnPaper = 2, brightest = 3;
-    constexpr float sudden = 0.05f;
+    constexpr float sudden = 0.05f, steep = 0.008f;
     std::vector<float> growth, slow;
     std::vector<int> reaches;
     for (int x = 1; x < light.cols; x++) {
@@ -87,7 +87,11 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
             paper.push_back(rows[static_cast<size_t>(i)].second);
         const float ofPaper = UsualGrowth(paper), ofMost = Median(all);
         const bool differ = std::abs(ofPaper - ofMost) > sudden;
-        growth.push_back(differ && std::abs(ofMost) < std::abs(ofPaper) ? ofMost : ofPaper);
+        // Something bright may lie over the spine, as a ruler does.
+        const bool isHidden =
+            reaches.back() == reachOnPaper && ofMost > steep && ofPaper < ofMost / 3;
+        growth.push_back(isHidden || (differ && std::abs(ofMost) < std::abs(ofPaper)) ? ofMost
+                                                                                      : ofPaper);
     }
     const int count = static_cast<int>(growth.size());
     for (int x = 0; x < count; x++) {

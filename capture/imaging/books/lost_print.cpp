@@ -81,7 +81,7 @@ cv::Mat FindSpoiled(const cv::Mat &lighter, const cv::Mat &paper, const cv::Mat 
     printed = Opened(printed & ~foreign, 3);
     // Print has the colours that it has beside white paper or beside the other: not some of both.
     if (cv::countNonZero(stained) > mostStained * cv::countNonZero(paper))
-        return stained | printed;
+        return ~foreign; // in patches it would look worse
     return stained | FindPartsWith(lost & ~foreign, printed);
 }
 
@@ -89,6 +89,15 @@ bool IsEnough(const cv::Mat &paper)
 {
     constexpr double least = 0.03;
     return cv::countNonZero(paper) >= least * static_cast<double>(paper.total());
+}
+
+// Nothing but a sheet of paper is brighter than the paper for the most part: that is the folder
+// which the sheet lies in.
+bool LiesAroundSheet(const cv::Mat &lighter)
+{
+    constexpr double clearly = 0.05, most = 0.6;
+    const cv::Mat brighter = -BrightestOf(-lighter) > clearly; // in all channels
+    return cv::countNonZero(brighter) >= most * static_cast<double>(brighter.total());
 }
 
 // The logarithm of what makes all paper white, or as coloured as it is meant to be.
@@ -123,6 +132,8 @@ void RestoreLostPrint(const cv::Mat &page, cv::Mat &cleaned, const cv::Mat &befo
         return;
     const cv::Scalar white = isWhitePaper ? cv::Scalar::all(255) : PaperColour(after, paper);
     const cv::Mat light = SpreadOverPrint(colours, paper), gain = GainFor(white, light);
+    if (LiesAroundSheet(colours - light))
+        return;
     cv::Mat brighter, darker;
     cv::subtract(after, Brightened(before, gain), brighter);
     cv::subtract(white, after, darker);

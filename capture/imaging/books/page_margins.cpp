@@ -14,7 +14,8 @@ namespace pagecam
 Margins LookAtMargins(const cv::Mat &page)
 {
     constexpr double leastShare = 0.78; // of the margins: a hand may hold the page
-    constexpr double mostColour = 0.19, sameLight = 0.08; // of the brightest channel
+    constexpr double mostColour = 0.19, sameLight = 0.08;        // of the brightest channel
+    constexpr double lit = 0.9, more = 1.4, mostBrighter = 0.05; // are photographs on a dark page
     constexpr int darkest = 60, inset = 2;
     const cv::Size size(96, 136);
     cv::Mat small;
@@ -43,7 +44,9 @@ Margins LookAtMargins(const cv::Mat &page)
     cv::Scalar colour;
     for (size_t i = 0; i < channels.size(); i++)
         colour[static_cast<int>(i)] = Median(channels[i]);
-    return {paper >= leastShare * static_cast<double>(lights.size()),
+    const cv::Mat muchBrighter = light > more * Quantile(lights, lit);
+    return {paper >= leastShare * static_cast<double>(lights.size()) &&
+                cv::countNonZero(muchBrighter) < mostBrighter * size.area(),
             static_cast<double>(Median(lights)), colour};
 }
 

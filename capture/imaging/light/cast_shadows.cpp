@@ -1,6 +1,7 @@
 #include "capture/imaging/light/cast_shadows.h"
 
 #include "capture/imaging/basics/steps.h"
+#include "capture/imaging/light/paper_shades.h"
 #include "capture/imaging/light/shadow_grid.h"
 
 #include <opencv2/imgproc.hpp>
@@ -32,17 +33,47 @@ float FindDepth(const PageCells &page)
     return found;
 }
 
-std::optional<CastShadow> FindShadow(const PageCells &page)
+// From what the paper shows, or else from all that is printed there.
+float FindDepth(const PageCells &page, const cv::Mat &sheet, ShadowGrid &grid)
 {
-    constexpr float leastScore = 60, clearlyOther = 0.05f;
-    // Of the page: less is a dark thing in a picture, and more lies around a bright one.
-    constexpr double smallest = 0.03, largest = 0.9;
-    constexpr int thinnest = 4; // cells: the rims of thinner ones can't be told apart
+    if (sheet.empty())
+        return FindDepth(page);
+    cv::Mat brightness, isPaper;
+    cv::resize(page.brightness, brightness, grid.Size(), 0, 0, cv::INTER_NEAREST);
+    cv::resize(sheet, isPaper, grid.Size(), 0, 0, cv::INTER_NEAREST);
+    const cv::Mat shades = MeasureShades(brightness, isPaper);
+    grid.LearnFromPaper(shades, isPaper);
+    const float depth = CommonestDepth(shades, isPaper);
+    return depth > 0 ? depth : FindDepth(page);
+}
+
+bool IsCredible(const cv::Mat &region, float depth, const Credit &credit)
+{
+    constexpr float leastScore = 60;
+    constexpr int leastPerPrint = 4; // else it is the print that ends there
+    constexpr double largest = 0.9;  // of the page: more lies around a bright thing in a picture
+    struct Least
+    {
+        float depth;
+        double part; // of the page: less is a dark thing in a picture
+        int breadth; // cells: the rims of thinner ones can't be told apart
+    };
+    const Least least = credit.IsOnPaper() ? Least{0.12f, 0.005, 2} : Least{faintest, 0.03, 4};
+    const int cells = cv::countNonZero(region);
+    const double part = cells / static_cast<double>(region.total());
+    return credit.IsSound(leastScore) && credit.all >= leastPerPrint * credit.alongPrint &&
+           depth >= least.depth && part >= least.part && part <= largest &&
+           2 * cells >= least.breadth * credit.all;
+}
+
+std::optional<CastShadow> FindShadow(const PageCells &page, const cv::Mat &sheet)
+{
+    constexpr float clearlyOther = 0.05f;
     constexpr float deep = 0.3f, nearlyAll = 0.95f; // print can't hide a deep one's rim
-    float depth = FindDepth(page);
+    ShadowGrid grid(page, fine);
+    float depth = FindDepth(page, sheet, grid);
     if (depth == 0)
         return std::nullopt;
-    const ShadowGrid grid(page, fine);
     cv::Mat region = grid.BestRegion(depth);
     const float measured = grid.DepthAlong(region, depth);
     if (std::abs(measured - depth) > clearlyOther * depth) {
@@ -52,11 +83,8 @@ std::optional<CastShadow> FindShadow(const PageCells &page)
     grid.DropParts(region, depth);
     ShowStep("cast shadow", region);
     depth = grid.DepthAlong(region, depth);
-    const int cells = cv::countNonZero(region);
-    const double part = cells / static_cast<double>(region.total());
     const Credit credit = grid.CreditOf(region, depth);
-    if (!credit.IsSound(leastScore) || depth < faintest || part < smallest || part > largest ||
-        2 * cells < thinnest * credit.all)
+    if (!IsCredible(region, depth, credit))
         return std::nullopt;
     const bool isClear = depth <= deep || static_cast<float>(credit.matching) >=
                                               nearlyAll * static_cast<float>(credit.all);
@@ -80,6 +108,13 @@ bool LiesOnLitPaper(const CastShadow &shadow, const PageCells &page, const cv::M
            most * cv::countNonZero(sheet);
 }
 
+bool LiesOnPaperOnly(const CastShadow &shadow, const cv::Mat &sheet)
+{
+    constexpr double mostly = 0.7;
+    const cv::Mat inShadow = CellsIn(shadow, sheet.size());
+    return cv::countNonZero(inShadow & sheet) >= mostly * cv::countNonZero(inShadow);
+}
+
 PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow)
 {
     cv::Mat lit;
@@ -97,13 +132,13 @@ void CastShadowOn(const CastShadow &shadow, cv::Mat &cells)
     dark.copyTo(cells, CellsIn(shadow, cells.size()));
 }
 
-std::vector<CastShadow> FindCastShadows(const PageCells &page)
+std::vector<CastShadow> FindCastShadows(const PageCells &page, const cv::Mat &sheet)
 {
     constexpr size_t most = 3;
     std::vector<CastShadow> shadows;
     PageCells left = page;
     while (shadows.size() < most) {
-        const std::optional<CastShadow> shadow = FindShadow(left);
+        const std::optional<CastShadow> shadow = FindShadow(left, sheet);
         if (!shadow)
             break;
         left = WithoutShadow(left, *shadow);

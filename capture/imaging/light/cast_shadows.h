@@ -12,8 +12,9 @@ struct CastShadow
     bool isClear;     // else pictures hold such steps too
 };
 
-// For pages on which little paper or none tells the light, such as covers and photographs.
-std::vector<CastShadow> FindCastShadows(const PageCells &page);
+// For pages on which little paper or none tells the light, such as catalogues, covers and
+// photographs. The sheet is what shows paper, where any does.
+std::vector<CastShadow> FindCastShadows(const PageCells &page, const cv::Mat &sheet = {});
 
 // Without paper, a faint edge in a picture may pass for a straight shadow.
 bool IsCredible(const StraightShadow &shadow, const PageCells &page);
@@ -21,6 +22,9 @@ bool IsCredible(const StraightShadow &shadow, const PageCells &page);
 // Whether the paper would be brighter than white without it. Then its rim is something in a
 // picture.
 bool LiesOnLitPaper(const CastShadow &shadow, const PageCells &page, const cv::Mat &sheet);
+
+// Then the paper tells its light, however soft the rims are.
+bool LiesOnPaperOnly(const CastShadow &shadow, const cv::Mat &sheet);
 
 // The page as if the shadow did not lie on it.
 PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow);

@@ -181,7 +181,7 @@ PrintLight SpreadLight(const PageCells &page, const cv::Mat &sheet)
     return found;
 }
 
-cv::Mat FitLight(const PageCells &page, const cv::Mat &sheet)
+cv::Mat FitLight(const cv::Mat &brightness, const cv::Mat &sheet)
 {
     using Terms = cv::Matx<double, 6, 1>;
     const auto termsAt = [&sheet](const cv::Point &cell) {
@@ -196,13 +196,12 @@ cv::Mat FitLight(const PageCells &page, const cv::Mat &sheet)
     for (const cv::Point &cell : cells) {
         const Terms terms = termsAt(cell);
         products += terms * terms.t();
-        sums += terms * static_cast<double>(page.brightness.at<uchar>(cell));
+        sums += terms * static_cast<double>(brightness.at<uchar>(cell));
     }
     cv::solve(products, sums, surface, cv::DECOMP_CHOLESKY);
     cv::Mat light(sheet.size(), CV_8U);
     for (int y = 0; y < light.rows; y++)
         for (int x = 0; x < light.cols; x++)
             light.at<uchar>(y, x) = cv::saturate_cast<uchar>(surface.dot(termsAt({x, y})));
-    ShowStep("light", light);
     return light;
 }

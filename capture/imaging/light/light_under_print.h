@@ -17,4 +17,4 @@ struct PrintLight
 PrintLight SpreadLight(const PageCells &page, const cv::Mat &sheet);
 
 // As smooth as a lamp throws it, whatever is printed.
-cv::Mat FitLight(const PageCells &page, const cv::Mat &sheet);
+cv::Mat FitLight(const cv::Mat &brightness, const cv::Mat &sheet);

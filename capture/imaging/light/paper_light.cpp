@@ -1,12 +1,10 @@
 #include "capture/imaging/light/paper_light.h"
 
 #include "capture/imaging/basics/picture_tools.h"
-#include "capture/imaging/light/cast_shadows.h"
 #include "capture/imaging/light/ground_map.h"
-#include "capture/imaging/light/light_under_print.h"
 #include "capture/imaging/light/lamp_joints.h"
+#include "capture/imaging/light/light_on_sheet.h"
 #include "capture/imaging/light/lit_sheet.h"
-#include "capture/imaging/light/shadow_rims.h"
 #include "capture/imaging/light/thin_shadows.h"
 
 #include <opencv2/imgproc.hpp>
@@ -160,7 +158,7 @@ bool IsPaper(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &colou
 // Covers in one colour tell the light as well as paper does; skies do not.
 bool IsShadedCover(const PageCells &page, const cv::Mat &sheet, const cv::Mat &ground)
 {
-    constexpr double fewest = 0.3, sure = 235, sameTint = 6; // of the page, and of 255
+    constexpr double fewest = 0.3, sure = 239, sameTint = 6; // of the page, and of 255
     constexpr double leastShade = 0.05;                      // on average
     cv::Scalar mean, tints, light, shades;
     cv::meanStdDev(page.tint, mean, tints, sheet);
@@ -207,8 +205,8 @@ std::vector<CastShadow> TakeShadowsOffPrint(const cv::Mat &value, PageCells &pag
         return {};
     PageCells lit = page;
     std::vector<CastShadow> shadows;
-    for (const CastShadow &shadow : FindCastShadows(page)) {
-        if (LiesOnLitPaper(shadow, lit, sheet))
+    for (const CastShadow &shadow : FindCastShadows(page, sheet)) {
+        if (LiesOnLitPaper(shadow, lit, sheet) || LiesOnPaperOnly(shadow, sheet))
             break; // the others were found without it
         shadows.push_back(shadow);
         lit = WithoutShadow(lit, shadow);
@@ -245,34 +243,6 @@ PaperLight LightOnPicture(const cv::Mat &value, const PageCells &page,
     return light;
 }
 
-void CastThinShadows(const cv::Mat &shadows, cv::Mat &light)
-{
-    if (shadows.empty())
-        return;
-    cv::Mat left;
-    cv::resize(shadows, left, light.size());
-    cv::multiply(light, left, light, 1, CV_8U);
-}
-
-// Pixel by pixel, from what lies on the cells without shadows.
-cv::Mat LightOnSheet(const cv::Mat &value, PrintLight cells, const cv::Mat &thin,
-                     const std::vector<StraightShadow> &straight,
-                     const std::vector<CastShadow> &others)
-{
-    cv::Mat light;
-    cv::resize(cells.light, light, value.size());
-    CastShadows(straight, cells.light);
-    CastShadows(straight, value, cells.light.size(), light);
-    for (const CastShadow &shadow : others) {
-        CastShadowOn(shadow, cells.light);
-        CastShadowOn(value, shadow, light);
-    }
-    CastThinShadows(thin, cells.light);
-    CastThinShadows(thin, light);
-    FollowShadowRims(value, cells.light, cells.ground, light);
-    return light;
-}
-
 } // namespace
 
 PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaperMean,
@@ -281,24 +251,23 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     const cv::Mat value = BrightestChannel(picture);
     const int columns = std::clamp(gridWidth, 1, std::max(1, value.cols / minCellSide));
     const PageCells measured = MeasureCells(value, picture, columns);
-    const std::vector<StraightShadow> shadows = FindStraightShadows(measured);
-    PageCells page = shadows.empty() ? measured : WithoutShadows(measured, shadows);
+    const std::vector<StraightShadow> straight = FindStraightShadows(measured);
+    PageCells page = straight.empty() ? measured : WithoutShadows(measured, straight);
     const cv::Mat ground = MapGround(page);
     cv::Mat sheet = FindLitSheet(value, page, ground);
     PaperLight light;
     light.colour = ColourInLight(measured, sheet);
     light.isPaper = IsPaper(page, sheet, light.colour, minPaperMean);
     if (!light.isPaper) {
-        const PaperLight onPicture = LightOnPicture(value, measured, shadows);
+        const PaperLight onPicture = LightOnPicture(value, measured, straight);
         if (!onPicture.brightness.empty() || !IsShadedCover(page, sheet, ground))
             return onPicture;
         light.lit = BrightnessInLight(page, sheet);
     }
-    std::vector<CastShadow> others;
-    cv::Mat thin;
+    SheetShadows shadows{straight, {}, {}};
     if (pageType != ePageCard) {
-        thin = TakeThinShadowsOff(value, page, sheet);
-        others = TakeShadowsOffPrint(value, page, sheet);
+        shadows.thin = TakeThinShadowsOff(value, page, sheet);
+        shadows.others = TakeShadowsOffPrint(value, page, sheet);
     }
     const cv::Vec3b measuredColour = light.colour;
     light.colour = light.isPaper ? PaperColour(light.colour, sheet) : cv::Vec3b::all(255);
@@ -307,10 +276,10 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     light.tints = TintsOfLight(measured, sheet);
     cv::resize(FindPrint(sheet), light.isPrint, value.size(), 0, 0, cv::INTER_NEAREST);
     if (pageType == ePageCard) { // printed all over with soft tints
-        cv::resize(FitLight(page, sheet), light.brightness, value.size());
-        CastShadows(shadows, value, page.brightness.size(), light.brightness);
+        cv::resize(FitLight(page.brightness, sheet), light.brightness, value.size());
+        CastShadows(straight, value, page.brightness.size(), light.brightness);
     } else {
-        light.brightness = LightOnSheet(value, SpreadLight(page, sheet), thin, shadows, others);
+        light.brightness = LightOnSheet(value, measured, SpreadLight(page, sheet), shadows);
     }
     return light;
 }

@@ -26,10 +26,18 @@ bool ReachesBorder(const cv::Mat &part)
 
 } // namespace
 
+bool Credit::IsOnPaper() const
+{
+    constexpr float enough = 10;
+    return paper >= enough;
+}
+
+// Where paper says so too, the rim needs less credit of its own.
 bool Credit::IsSound(float leastScore) const
 {
-    constexpr float leastMatching = 0.73f;
-    return score >= leastScore &&
+    constexpr float withPaper = 0.25f;
+    const float leastMatching = IsOnPaper() ? 0.5f : 0.73f;
+    return score >= leastScore * (IsOnPaper() ? withPaper : 1) &&
            static_cast<float>(matching) >= leastMatching * static_cast<float>(all);
 }
 
@@ -96,15 +104,35 @@ void ShadowGrid::MeasureRoughness(const cv::Mat &logarithm)
     }
 }
 
+void ShadowGrid::LearnFromPaper(const cv::Mat &shades, const cv::Mat &isPaper)
+{
+    m_shades = shades;
+    m_isPaper = isPaper;
+    cv::Mat paper; // also under the rims of shadows
+    cv::morphologyEx(isPaper, paper, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
+    for (Pair &pair : m_pairs)
+        pair.isEdgeOfPrint = paper.data[pair.from] != paper.data[pair.to];
+}
+
+// 1 for paper in the shadow, -1 for paper in the light, 0 for anything else.
+float ShadowGrid::PaperInShadow(int place, float depth) const
+{
+    if (m_shades.empty() || !m_isPaper.data[place])
+        return 0;
+    return 2 * std::clamp(m_shades.ptr<float>()[place] / -depth, 0.0f, 1.0f) - 1;
+}
+
 // What it costs to let the rim run there; less than nothing where that explains what changes. Where
 // everything changes it says little.
 float ShadowGrid::CostOfRim(const Pair &pair, float step, float depth)
 {
     constexpr float most = 2.5f, anywhere = 1, otherStep = 0.2f, otherTint = 0.5f;
-    constexpr float perTint = 3, alongPage = 0.2f;
+    constexpr float perTint = 3, alongPage = 0.2f, ofPrint = 0.5f;
     constexpr float leastTurn = 0.025f; // faint steps are turned by what else changes there
     const float gain =
         std::clamp((std::abs(step) - std::abs(step - depth)) / pair.rough, -most, most);
+    if (pair.isEdgeOfPrint)
+        return anywhere - std::min(gain, 0.0f) * ofPrint;
     if (gain <= 0)
         return anywhere - gain;
     if (std::abs(step - depth) > ToleranceOf(depth))
@@ -117,6 +145,7 @@ float ShadowGrid::CostOfRim(const Pair &pair, float step, float depth)
 // A minimal cut between places in the light and places in the shadow.
 cv::Mat ShadowGrid::BestRegion(float depth) const
 {
+    constexpr float ofPaper = 0.5f;
     if (m_pairs.empty()) // a single place
         return cv::Mat::zeros(m_size, CV_8U);
     cv::detail::GCGraph<float> graph(static_cast<unsigned>(m_size.area()),
@@ -132,14 +161,38 @@ cv::Mat ShadowGrid::BestRegion(float depth) const
         costInLight[static_cast<size_t>(pair.from)] -= toLight;
         graph.addEdges(pair.from, pair.to, toLight + toDark, 0);
     }
-    for (size_t i = 0; i < costInLight.size(); i++)
-        graph.addTermWeights(static_cast<int>(i), std::max(-costInLight[i], 0.0f),
-                             std::max(costInLight[i], 0.0f));
+    for (int i = 0; i < m_size.area(); i++) {
+        const float cost = costInLight[static_cast<size_t>(i)] + ofPaper * PaperInShadow(i, depth);
+        graph.addTermWeights(i, std::max(-cost, 0.0f), std::max(cost, 0.0f));
+    }
     graph.maxFlow();
     cv::Mat region(m_size, CV_8U);
     for (int i = 0; i < m_size.area(); i++)
         region.data[i] = graph.inSourceSegment(i) ? 0 : 255;
     return region;
+}
+
+// Where the light only fades, paper beside the rim lies half in the shadow on both sides.
+float ShadowGrid::PaperBeside(const cv::Mat &region, float depth) const
+{
+    constexpr float clearly = 0.5f;
+    constexpr int reach = 4;
+    if (m_shades.empty())
+        return 0;
+    const cv::Mat near = cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U);
+    cv::Mat inner, outer;
+    cv::erode(region, inner, near);
+    cv::dilate(region, outer, near);
+    float inShadow = 0, inLight = 0;
+    for (int i = 0; i < m_size.area(); i++) {
+        if (!m_isPaper.data[i] || inner.data[i] || !outer.data[i])
+            continue;
+        if (region.data[i])
+            inShadow += PaperInShadow(i, depth) - clearly;
+        else
+            inLight -= PaperInShadow(i, depth) + clearly;
+    }
+    return std::min(inShadow, inLight);
 }
 
 Credit ShadowGrid::CreditOf(const cv::Mat &region, float depth) const
@@ -148,11 +201,16 @@ Credit ShadowGrid::CreditOf(const cv::Mat &region, float depth) const
     for (const Pair &pair : m_pairs) {
         if (region.data[pair.from] == region.data[pair.to])
             continue;
+        if (pair.isEdgeOfPrint) {
+            credit.alongPrint++;
+            continue;
+        }
         const float cost = CostOfRim(pair, region.data[pair.from] ? pair.step : -pair.step, depth);
         credit.score -= cost;
         credit.matching += cost < 0;
         credit.all++;
     }
+    credit.paper = PaperBeside(region, depth);
     return credit;
 }
 

@@ -69,9 +69,8 @@ bool IsEven(const Line &line)
 }
 
 // The depth of the first even line. Where the paper before the strip is wavy, it reaches into it.
-std::optional<float> StartOfEvenColour(const CloseView &view, const Strip &strip)
+std::optional<float> StartOfEvenColour(const CloseView &view, const Strip &strip, float latest)
 {
-    constexpr float latest = 1.5f;
     for (float depth = 0; depth <= latest; depth += stride)
         if (const std::optional<Line> line = LineAt(view, strip, depth); line && IsEven(*line))
             return depth;
@@ -122,9 +121,10 @@ std::optional<float> EdgeAfter(const std::vector<float> &differences, int line, 
 
 } // namespace
 
-std::optional<float> EndOfEvenColour(const CloseView &view, const Strip &strip, float clearness)
+std::optional<float> EndOfEvenColour(const CloseView &view, const Strip &strip, float clearness,
+                                     float latestStart)
 {
-    const std::optional<float> start = StartOfEvenColour(view, strip);
+    const std::optional<float> start = StartOfEvenColour(view, strip, latestStart);
     if (!start)
         return {};
     const std::vector<float> differences = Differences(view, strip, *start);

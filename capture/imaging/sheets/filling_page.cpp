@@ -14,6 +14,7 @@ struct SidesInView
     SidesInView(const cv::Mat &picture, const Sheet &sheet)
     {
         constexpr double leastHeight = 20, leastClear = 0.9;
+        constexpr double faintHeight = 8, partlyClear = 0.6; // fingers may lie over it
         cv::Mat smooth;
         cv::blur(picture, smooth, {3, 3});
         for (size_t i = 0; i < 4; i++) {
@@ -22,6 +23,7 @@ struct SidesInView
                 continue;
             const SideStep step = StepAlong(smooth, from, to);
             all++;
+            seen += step.height >= faintHeight && step.clear >= partlyClear;
             clear += step.height >= leastHeight && step.clear >= leastClear;
         }
     }
@@ -36,7 +38,7 @@ struct SidesInView
                cv::norm(to - from) > std::max(least, leastShare * length);
     }
 
-    int all = 0, clear = 0;
+    int all = 0, seen = 0, clear = 0;
 };
 
 // As a picture has its caption.
@@ -69,4 +71,12 @@ bool ArePrinted(const cv::Mat &picture, const CloseView &view, const std::vector
     // page is lost, desk that comes along isn't. Generous views see more of it in any case.
     const double leastAround = isLikeSheet ? 0.25 : 0.09, leastAtMost = 0.3;
     return map.Around(outlines) > leastAround || map.AtMost().Around(outlines) > leastAtMost;
+}
+
+bool LiesOnBareDesk(const cv::Mat &picture, const CloseView &view, const Sheet &sheet)
+{
+    constexpr int fewestSides = 3;
+    const SidesInView sides(picture, sheet);
+    return sides.all >= fewestSides && sides.seen == sides.all &&
+           !IsDrawnBox(view, sheet.corners) && !HasWritingBeside(view, sheet);
 }

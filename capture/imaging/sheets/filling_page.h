@@ -12,3 +12,7 @@
 // writing; the view shows the same in detail.
 bool ArePrinted(const cv::Mat &picture, const CloseView &view, const std::vector<Sheet> &sheets,
                 const PageMap &map);
+
+// Whether a sheet is a thing of its own, not something printed, although the map is unsure of it:
+// nothing is written beside it, and all its sides are seen.
+bool LiesOnBareDesk(const cv::Mat &picture, const CloseView &view, const Sheet &sheet);

@@ -50,7 +50,7 @@ std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines
 {
     constexpr size_t mostLines = 50;
     constexpr double likePaper = 0.66; // most hands and cups have no straight sides
-    constexpr double trace = 0.1;
+    constexpr double trace = 0.06;
     // What agrees less than that is print, or the sheet below.
     constexpr double mostLossWhenClear = 0.2, mostLoss = 0.06;
     const Corners rough = FitToMap(paper);

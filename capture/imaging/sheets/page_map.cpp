@@ -94,6 +94,13 @@ cv::Mat SecondHighest(const std::vector<Odds> &views)
     return second;
 }
 
+cv::Mat SecondLowest(std::vector<Odds> views)
+{
+    for (Odds &odds : views)
+        odds.sheet = -odds.sheet;
+    return -SecondHighest(views);
+}
+
 cv::Mat Resized(const cv::Mat &likeliness, cv::Size size)
 {
     cv::Mat resized;
@@ -125,6 +132,7 @@ PageMap::PageMap(const cv::Mat &picture)
     };
     SetSheet(toLikeliness(odds.sheet));
     m_atMost = toLikeliness(SecondHighest(views));
+    m_atLeast = toLikeliness(SecondLowest(views));
     m_overEdge = toLikeliness(odds.overEdge);
     m_cell = {static_cast<double>(picture.cols) / m_likeliness.cols,
               static_cast<double>(picture.rows) / m_likeliness.rows};
@@ -145,6 +153,13 @@ PageMap PageMap::AtMost() const
     PageMap generous = *this;
     generous.SetSheet(m_atMost);
     return generous;
+}
+
+PageMap PageMap::AtLeast() const
+{
+    PageMap careful = *this;
+    careful.SetSheet(m_atLeast);
+    return careful;
 }
 
 PageMap PageMap::Scaled(double scale) const

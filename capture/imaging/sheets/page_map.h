@@ -36,6 +36,8 @@ public:
     float CellSize() const { return static_cast<float>(std::max(m_cell.x, m_cell.y)); }
     // The map with all that may belong to the sheet: what only some views of the picture tell.
     PageMap AtMost() const;
+    // And with what nearly all of them tell.
+    PageMap AtLeast() const;
     // How likely each place belongs to the sheet, from 0 to 1: a picture of any size.
     cv::Mat Likeliness(cv::Size size) const;
     // The papers that seem to lie over the edge of a sheet with that outline: maps on which each is
@@ -56,6 +58,7 @@ private:
 
     cv::Mat m_likeliness; // of each cell to belong to the sheet
     cv::Mat m_atMost;     // the same, as the more generous views tell it
+    cv::Mat m_atLeast;    // and the others
     cv::Mat m_overEdge;   // to belong to a paper over its edge
     cv::Mat m_sums;       // of the sheet, in each row up to each column
     cv::Point2d m_cell;   // its size, in the picture's pixels

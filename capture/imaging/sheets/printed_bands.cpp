@@ -58,13 +58,15 @@ float DepthOfEvenColour(const cv::Mat &picture, const CloseView &view, const Str
 bool EndsAtCorner(const cv::Mat &picture, const CloseView &view, const Strip &band, float frame)
 {
     constexpr float widestFrame = 22, slack = 3.5f;
-    constexpr float clearness = 2; // less will do where an edge is expected
+    constexpr float clearness = 2;              // less will do where an edge is expected
+    constexpr float writing = Strip::inset / 2; // may reach so near to it
     const cv::Point2f away = OverCorner(band);
     const auto endsPast = [&](float past) {
         const Strip across{band.from + away * past, band.From(band.length) + away * past, away,
                            away, 2 * inset};
         return !Shows(picture, (across.from + across.to) / 2 + away * (inset + beside)) ||
-               EndOfEvenColour(view, across, clearness).value_or(HUGE_VALF) <= inset + slack;
+               EndOfEvenColour(view, across, clearness, writing).value_or(HUGE_VALF) <=
+                   inset + slack;
     };
     return endsPast(0) || (frame > 0 && frame <= widestFrame && endsPast(frame));
 }
@@ -91,6 +93,14 @@ bool GoesOnPastCorner(const cv::Mat &picture, const Strip &strip)
     return before && past && cv::norm(*before - *past) < alike;
 }
 
+// As wide on all sides, which no desk is beside a sheet that was laid down by hand.
+bool IsFrame(const std::array<float, 4> &depths)
+{
+    constexpr float slack = 1, narrowest = 4;
+    const auto [least, most] = std::minmax_element(depths.begin(), depths.end());
+    return *least >= narrowest && *most - *least <= slack;
+}
+
 // Those that end in sharp edges, for each side; 0 where there is none.
 std::array<float, 4> DepthsOfEvenBands(const cv::Mat &picture, const CloseView &view,
                                        const Sheet &sheet)
@@ -98,6 +108,8 @@ std::array<float, 4> DepthsOfEvenBands(const cv::Mat &picture, const CloseView &
     std::array<float, 4> depths;
     for (size_t side = 0; side < 4; side++)
         depths[side] = DepthOfEvenColour(picture, view, Beyond(sheet, side));
+    if (IsFrame(depths))
+        return depths;
     // The sides of a frame stand and fall together.
     for (std::array<float, 4> before{}; before != depths;) {
         before = depths;

@@ -21,6 +21,37 @@ constexpr size_t mostLines = 90;
 constexpr size_t mostSheets = 4;
 constexpr double wellMapped = 0.8; // the map's agreement with a sheet's outline
 
+cv::Mat WithoutWriting(const cv::Mat &picture)
+{
+    cv::Mat colour = picture, clean;
+    if (picture.channels() == 1)
+        cv::cvtColor(picture, colour, cv::COLOR_GRAY2BGR);
+    cv::morphologyEx(colour, clean, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
+    cv::morphologyEx(clean, clean, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
+    cv::medianBlur(clean, clean, 5);
+    ShowStep("without writing", clean);
+    return clean;
+}
+
+// All that is looked at: the picture free of writing, its lines, and the rectangles between them.
+struct Desk
+{
+    Desk(const cv::Mat &picture, const CloseView &closeView)
+        : clean(WithoutWriting(picture)),
+          view(closeView),
+          finder(clean),
+          lines(finder.Find(mostLines)),
+          grids(SheetGrid::OfAll(lines, picture.size()))
+    {
+    }
+
+    const cv::Mat clean;
+    const CloseView &view;
+    const LineFinder finder;
+    const std::vector<StraightLine> lines;
+    const std::vector<SheetGrid> grids;
+};
+
 // With the corners where the edges between them cross.
 Sheet Refined(Sheet sheet, const LineFinder &finder)
 {
@@ -36,48 +67,36 @@ Sheet Refined(Sheet sheet, const LineFinder &finder)
     return sheet;
 }
 
-cv::Mat WithoutWriting(const cv::Mat &picture)
-{
-    cv::Mat colour = picture, clean;
-    if (picture.channels() == 1)
-        cv::cvtColor(picture, colour, cv::COLOR_GRAY2BGR);
-    cv::morphologyEx(colour, clean, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
-    cv::morphologyEx(clean, clean, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
-    cv::medianBlur(clean, clean, 5);
-    ShowStep("without writing", clean);
-    return clean;
-}
-
 // The sheet that the map tells, its sides on the edges beside it.
-std::optional<Sheet> FindMeant(const cv::Mat &picture, const std::vector<SheetGrid> &grids,
-                               const LineFinder &finder, const PageMap &map)
+std::optional<Sheet> FindMeant(const Desk &desk, const PageMap &map)
 {
     constexpr double clearlyBetter = 0.06;
     SheetCandidate clearest;
-    for (const SheetGrid &grid : grids)
+    for (const SheetGrid &grid : desk.grids)
         grid.FindMapped(map, clearest);
     std::optional<Sheet> sheet;
     if (clearest.score > 0)
-        sheet = Refined(clearest.sheet, finder);
+        sheet = Refined(clearest.sheet, desk.finder);
     // Faint edges may be missing among the lines.
     const double toBeat =
         std::max(wellMapped, sheet ? map.Agreement(sheet->corners) + clearlyBetter : 0);
-    if (const std::optional<Sheet> fitted = FindMappedSheet(picture, map, toBeat))
+    if (const std::optional<Sheet> fitted = FindMappedSheet(desk.clean, map, toBeat))
         sheet = fitted;
+    if (sheet)
+        ExtendOverBands(desk.clean, desk.view, *sheet);
     return sheet;
 }
 
 // Adds what lies beside the known sheets, the clearest first.
-std::vector<Sheet> WithOthers(std::vector<Sheet> sheets, const std::vector<SheetGrid> &grids,
-                              const LineFinder &finder)
+std::vector<Sheet> WithOthers(std::vector<Sheet> sheets, const Desk &desk)
 {
     while (sheets.size() < mostSheets) {
         SheetCandidate other;
-        for (const SheetGrid &grid : grids)
+        for (const SheetGrid &grid : desk.grids)
             grid.FindBeside(sheets, other);
         if (other.score <= 0)
             break;
-        sheets.push_back(Refined(other.sheet, finder));
+        sheets.push_back(Refined(other.sheet, desk.finder));
     }
     return sheets;
 }
@@ -109,24 +128,14 @@ bool IsPartOfDesk(const cv::Mat &picture, const PageMap &map, const Sheet &sheet
            cv::norm(cv::mean(picture, inside) - cv::mean(picture, desk), cv::NORM_INF) < sameColour;
 }
 
-} // namespace
-
-std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, const PageMap &map,
-                              SideBySide sheetsThere)
+std::vector<Sheet> FindMapped(const Desk &desk, const PageMap &map, SideBySide sheetsThere)
 {
-    const cv::Mat clean = WithoutWriting(picture);
-    const LineFinder finder(clean);
-    const std::vector<StraightLine> lines = finder.Find(mostLines);
-    const std::vector<SheetGrid> grids = SheetGrid::OfAll(lines, picture.size());
-
     std::vector<Sheet> sheets;
-    if (std::optional<Sheet> meant = FindMeant(clean, grids, finder, map)) {
-        ExtendOverBands(clean, view, *meant);
+    if (const std::optional<Sheet> meant = FindMeant(desk, map))
         sheets.push_back(*meant);
-    }
     if (sheetsThere == SideBySide::AreSeveral || Agreement(sheets, map) < wellMapped) {
         constexpr double leastAgreement = 0.6;
-        std::vector<Sheet> apart = WithOthers({}, grids, finder);
+        std::vector<Sheet> apart = WithOthers({}, desk);
         std::stable_sort(apart.begin(), apart.end(), [&map](const Sheet &a, const Sheet &b) {
             return map.Agreement(a.corners) > map.Agreement(b.corners);
         });
@@ -136,11 +145,37 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, con
     }
     if (sheets.empty())
         return {};
-    sheets = WithOthers(sheets, grids, finder);
-    const auto isDesk = [&](const Sheet &other) { return IsPartOfDesk(clean, map, other); };
+    sheets = WithOthers(sheets, desk);
+    const auto isDesk = [&](const Sheet &other) { return IsPartOfDesk(desk.clean, map, other); };
     sheets.erase(std::remove_if(sheets.begin() + 1, sheets.end(), isDesk), sheets.end());
-    if (ArePrinted(clean, view, sheets, map))
+    if (ArePrinted(desk.clean, desk.view, sheets, map))
         return {};
-    sheets.front().overhangs = FindOverhangs(clean, finder, sheets.front(), map);
+    return sheets;
+}
+
+// To some views of the map a pale desk is paper too: then only a sheet that all others tell and
+// that lies there plainly is one.
+std::vector<Sheet> FindPlain(const Desk &desk, const PageMap &map)
+{
+    constexpr double mostAround = 0.45; // where the map tells more, the page fills the photograph
+    const PageMap careful = map.AtLeast();
+    const std::optional<Sheet> sheet = FindMeant(desk, careful);
+    if (!sheet || careful.Agreement(sheet->corners) < wellMapped ||
+        map.Around({sheet->corners}) > mostAround || !LiesOnBareDesk(desk.clean, desk.view, *sheet))
+        return {};
+    return {*sheet};
+}
+
+} // namespace
+
+std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, const PageMap &map,
+                              SideBySide sheetsThere)
+{
+    const Desk desk(picture, view);
+    std::vector<Sheet> sheets = FindMapped(desk, map, sheetsThere);
+    if (sheets.empty())
+        sheets = FindPlain(desk, map);
+    if (!sheets.empty())
+        sheets.front().overhangs = FindOverhangs(desk.clean, desk.finder, sheets.front(), map);
     return sheets;
 }

@@ -258,6 +258,24 @@ TEST(ShadowRemoval, TakesAnArmsShadowOffCovers)
     EXPECT_LT(ShareLeftOf(light, print, 16), 0.002);
 }
 
+// What the paper between the pictures of a catalogue tells of a shadow holds for the pictures too.
+TEST(ShadowRemoval, TakesAnArmsShadowOffPicturesAndThePaperAroundThem)
+{
+    cv::Mat print(2200, 1600, CV_8UC3, cv::Scalar::all(255)), picture(4, 5, CV_8UC3);
+    cv::RNG random(7);
+    for (int y = 150; y < 2000; y += 480)
+        for (int x = 100; x < 1500; x += 480) {
+            random.fill(picture, cv::RNG::UNIFORM, 60, 200);
+            cv::resize(picture, print(cv::Rect(x, y, 420, 300)), {420, 300}, 0, 0, cv::INTER_CUBIC);
+            cv::putText(print, "paper and ink", {x, y + 360}, cv::FONT_HERSHEY_SIMPLEX, 1.2,
+                        cv::Scalar::all(30), 2, cv::LINE_AA);
+        }
+    cv::Mat light(print.size(), CV_8UC3, cv::Scalar::all(225));
+    cv::line(light, {500, -100}, {1000, 1400}, cv::Scalar::all(155), 170, cv::LINE_AA);
+    cv::GaussianBlur(light, light, {0, 0}, 2);
+    EXPECT_LT(ShareLeftOf(light, print, 30), 0.02);
+}
+
 // Gray covers are as bright as paper in a shadow, but what is written on them is brighter.
 TEST(ShadowRemoval, TakesNoCoverForPaper)
 {

@@ -70,10 +70,10 @@ cv::Mat MakeBlackAndWhite(cv::Mat picture)
     return result;
 }
 
-cv::Mat FlattenBook(cv::Mat picture)
+cv::Mat FlattenBook(cv::Mat picture, bool removeBackground)
 {
     cv::Mat result;
-    pagecam::CDewarpImage().DewarpImage(picture, result, 20, false, false);
+    pagecam::CDewarpImage().DewarpImage(picture, result, 20, removeBackground, false);
     return result;
 }
 
@@ -87,7 +87,8 @@ const std::map<std::string, Operation> operations{
     {"stretch-colour", [](cv::Mat picture) { return Stretch(picture, ePageColor); }},
     {"black-and-white", MakeBlackAndWhite},
     {"straighten", [](cv::Mat picture) { return CImageProcess().RectifyPos(picture); }},
-    {"flatten-book", FlattenBook},
+    {"flatten-book", [](cv::Mat picture) { return FlattenBook(picture, false); }},
+    {"clean-book", [](cv::Mat picture) { return FlattenBook(picture, true); }},
 };
 
 void SaveStepsTo(const std::string &folder)

@@ -429,6 +429,19 @@ TEST(BookTest, APaleFieldStaysEvenInUnevenLight)
             << x;
 }
 
+TEST(BookTest, TheMarginsAroundAMapTellItsLight)
+{
+    cv::Mat page(2000, 1400, CV_8UC3, kPaper), light(1, 2, CV_8UC3, cv::Scalar::all(255));
+    page(cv::Rect(80, 80, 1240, 1840)).setTo(cv::Scalar(200, 180, 150));
+    page(cv::Rect(400, 500, 500, 900)).setTo(cv::Scalar(90, 160, 210));
+    light.col(1).setTo(cv::Scalar::all(190));
+    cv::resize(light, light, page.size());
+    cv::multiply(page, light, page, 1 / 255.0);
+    pagecam::EvenOutPaper(page);
+    EXPECT_NEAR(cv::mean(page(cv::Rect(120, 900, 60, 60)))[1],
+                cv::mean(page(cv::Rect(1220, 900, 60, 60)))[1], 5);
+}
+
 // In a steep gutter the margin at the spine is out of sight.
 TEST(BookTest, APictureInAShadowGetsWhiteMargins)
 {
@@ -773,6 +786,19 @@ TEST(BookTest, AGrayPhotographIsNotBleached)
     EXPECT_LT(cv::mean(pages[1])[1], 230);
 }
 
+TEST(BookTest, ADiaryInAShadowIsWhiteAndADarkAlbumIsNot)
+{
+    const cv::Rect margin(100, 1700, 200, 200);
+    cv::Mat diary(2000, 1400, CV_8UC3, kPaper), album(diary.size(), CV_8UC3, cv::Scalar::all(75));
+    for (int y = 100; y < diary.rows; y += 500)
+        cv::putText(diary, "at ten under the camera", {150, y}, cv::FONT_HERSHEY_COMPLEX, 1,
+                    cv::Scalar::all(90), 2, cv::LINE_AA);
+    EXPECT_GT(cv::mean(WithoutBackground(diary * 0.65, diary)(margin))[1], 240);
+    album(cv::Rect(200, 200, 1000, 600)).setTo(cv::Scalar(210, 190, 170));
+    album(cv::Rect(200, 1000, 1000, 600)).setTo(cv::Scalar(120, 170, 200));
+    EXPECT_LT(cv::mean(WithoutBackground(album, album)(margin))[1], 120);
+}
+
 // Cleaning takes both for paper in a shadow; only what ends sharply inside the margins is print.
 TEST(BookTest, APaleSkyIsPutBackAndAShadowIsNot)
 {
@@ -825,6 +851,17 @@ TEST(BookTest, PaperIsAsWhiteAsThatOfTheOtherPage)
     }
 }
 
+// All around it the folder shows, which is darker than the sheet.
+TEST(BookTest, ASheetInAFolderKeepsItsPalePrint)
+{
+    cv::Mat page(2000, 1400, CV_8UC3, cv::Scalar(210, 203, 189));
+    page(cv::Rect(40, 40, 1320, 1920)).setTo(cv::Scalar::all(245));
+    cv::putText(page, "pale", {300, 600}, cv::FONT_HERSHEY_SIMPLEX, 4, cv::Scalar::all(180), 6);
+    const cv::Mat before = page.clone();
+    RestoreLostPrint(page, page, WithoutWriting(page), WithoutWriting(page), true);
+    EXPECT_EQ(cv::norm(before, page, cv::NORM_INF), 0);
+}
+
 // Its even ground must not pass for the paper of both pages.
 TEST(BookTest, WritingBesideAGrayPhotographIsNotBleached)
 {
@@ -863,6 +900,17 @@ TEST(BookTest, APhotographOfBricksThatAThumbTouchesStays)
         for (int x = 110; x < photograph.br().x; x += 40)
             held(cv::Rect(x, y, 25, 15)).setTo(cv::Scalar(120, 165, 220));
     cv::ellipse(held, {30, 1650}, {98, 55}, 0, 0, 360, cv::Scalar(60, 85, 125), cv::FILLED);
+    const cv::Mat cleaned = WithoutBackground(held, Print(2, false));
+    EXPECT_LT(cv::mean(cleaned(photograph))[0], 150);
+}
+
+TEST(BookTest, APhotographThatFingersHoldStays)
+{
+    cv::Mat held = Print(1, false);
+    const cv::Rect photograph(300, 1550, 500, 350);
+    held.rowRange(1400, 2000).setTo(kPaper);
+    held(photograph).setTo(cv::Scalar(60, 85, 125));
+    cv::ellipse(held, {500, 1970}, {50, 120}, 0, 0, 360, cv::Scalar(60, 85, 125), cv::FILLED);
     const cv::Mat cleaned = WithoutBackground(held, Print(2, false));
     EXPECT_LT(cv::mean(cleaned(photograph))[0], 150);
 }
