@@ -129,7 +129,9 @@ double WorthOfStepUp(int height)
     return std::min(0.3 * height, 4.4 * std::pow(height, 0.25));
 }
 
-void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
+// Things that lie beside the book have edges, too: what is seen far from the outline may count
+// less.
+void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach, double near = 1000)
 {
     constexpr double stays = 0.2; // where no edge is seen
     constexpr double least = 8;   // gray levels
@@ -140,8 +142,7 @@ void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
             const double height =
                 std::max<double>(steps.FallAt(at, place.outwards),
                                  WorthOfStepUp(steps.HeightAt(at, place.outwards)));
-            // What lies beside the book has edges too.
-            const double clearness = height * Belief(offset, reach);
+            const double clearness = height * Belief(offset, near);
             if (height > least && clearness > clearest) {
                 clearest = clearness;
                 outwards = offset;
@@ -164,7 +165,7 @@ void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped,
     PullToOuterSides(fit, small, mapped);
     const SurfaceSteps steps(small, 2);
     for (int round = 0; round < 4; round++) {
-        PullToEdges(fit, steps, 3);
+        PullToEdges(fit, steps, 3, 3);
         fit.Step();
     }
 }
