@@ -74,21 +74,21 @@ std::vector<cv::Vec3f> ChangesAcross(const cv::Mat &strip)
     return changes;
 }
 
-// Whether the edge that ends the paper in one strip is seen in another one too.
-bool IsSameEdge(const cv::Mat &strip, const cv::Mat &other)
+// How much of the edge that ends the paper in one strip is seen in another one too.
+double ShareOfEdge(const cv::Mat &strip, const cv::Mat &other)
 {
-    constexpr double leastShare = 0.3, otherColour = 0.5;
+    constexpr double otherColour = 0.5;
     cv::Vec3f edge;
     for (const cv::Vec3f &change : ChangesAcross(strip))
         if (cv::norm(change) > cv::norm(edge))
             edge = change;
     const double height = std::max(1.0, cv::norm(edge));
+    double most = 0;
     for (const cv::Vec3f &change : ChangesAcross(other)) {
         const float share = static_cast<float>(change.dot(edge) / (height * height));
-        if (share - otherColour * cv::norm(change - edge * share) / height > leastShare)
-            return true;
+        most = std::max(most, share - otherColour * cv::norm(change - edge * share) / height);
     }
-    return false;
+    return most;
 }
 
 } // namespace
@@ -164,14 +164,20 @@ bool CutsWriting(const cv::Mat &photograph, const BookShape &shape)
 bool CutsOffMargin(const cv::Mat &photograph, const BookShape &shape)
 {
     constexpr double before = 0.9, corner = 0.97, after = 1.025, beyond = 1.06; // of the page
+    constexpr double faint = 0.25, clear = 0.5; // a rough desk may look like one of both
     const cv::Rect2d seen(-0.5, -0.5 * photograph.rows / photograph.cols, 1,
                           static_cast<double>(photograph.rows) / photograph.cols);
-    const auto goesOn = [&](int page, int down) {
-        return seen.contains(shape.At(page * beyond, down)) &&
-               IsSameEdge(StripAlong(photograph, shape, page * before, page * corner, down),
-                          StripAlong(photograph, shape, page * after, page * beyond, down));
+    const auto shareBeyond = [&](int page, int down) {
+        if (!seen.contains(shape.At(page * beyond, down)))
+            return 0.;
+        return ShareOfEdge(StripAlong(photograph, shape, page * before, page * corner, down),
+                           StripAlong(photograph, shape, page * after, page * beyond, down));
     };
-    return (goesOn(-1, 0) && goesOn(-1, 1)) || (goesOn(1, 0) && goesOn(1, 1));
+    const auto goesOn = [&](int page) {
+        const auto [less, more] = std::minmax({shareBeyond(page, 0), shareBeyond(page, 1)});
+        return less > faint && more > clear;
+    };
+    return goesOn(-1) || goesOn(1);
 }
 
 bool AreStraight(const std::vector<RowStep> &rows)

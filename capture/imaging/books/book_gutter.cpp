@@ -174,9 +174,13 @@ int FindSeam(const cv::Mat &flat, int supposed)
     // Frames end before the page does.
     cv::Mat1f edges = cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(edgesIn(fine))));
     cv::blur(edges, edges, {2 * beside + 1, 1}); // a line has two
+    const double usual = Median(std::vector<float>(edges.begin(), edges.end()));
+    for (int x = 0; x < edges.cols; x++) { // the lines of a map may go from top to bottom
+        const float off = static_cast<float>(x - reach) / static_cast<float>(reach);
+        edges(x) *= 1 - off * off / 2;
+    }
     double highest = 0;
     const int at = HighestColumn(edges, highest);
-    const double usual = Median(std::vector<float>(edges.begin(), edges.end()));
     return highest < std::max(clear, sharper * usual) ? -1 : supposed - reach + at;
 }
 

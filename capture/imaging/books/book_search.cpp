@@ -129,24 +129,27 @@ double WorthOfStepUp(int height)
     return std::min(0.3 * height, 4.4 * std::pow(height, 0.25));
 }
 
-void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach)
+// Things that lie beside the book have edges, too: what is seen far from the outline may count
+// less.
+void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach, double near = 1000)
 {
     constexpr double stays = 0.2; // where no edge is seen
     constexpr double least = 8;   // gray levels
     for (const RimPlace &place : fit.Outline()) {
-        double highest = least, outwards = 0;
+        double clearest = 0, outwards = 0;
         for (int offset = -reach; offset <= reach; offset++) {
             const cv::Point2d at = place.at + place.outwards * offset;
             const double height =
                 std::max<double>(steps.FallAt(at, place.outwards),
                                  WorthOfStepUp(steps.HeightAt(at, place.outwards)));
-            if (height > highest) {
-                highest = height;
+            const double clearness = height * Belief(offset, near);
+            if (height > least && clearness > clearest) {
+                clearest = clearness;
                 outwards = offset;
             }
         }
         fit.PullRim(place, outwards,
-                    highest > least ? Belief(outwards, std::max(1.0, reach / 4.0)) : stays);
+                    clearest > 0 ? Belief(outwards, std::max(1.0, reach / 4.0)) : stays);
     }
 }
 
@@ -162,7 +165,7 @@ void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped,
     PullToOuterSides(fit, small, mapped);
     const SurfaceSteps steps(small, 2);
     for (int round = 0; round < 4; round++) {
-        PullToEdges(fit, steps, 3);
+        PullToEdges(fit, steps, 3, 3);
         fit.Step();
     }
 }
@@ -378,9 +381,13 @@ FoundBook FindBook(const cv::Mat &photograph, Search search)
     }
     book = search == Search::ByMap ? FindOnMap(view) : FindOutline(view);
     for (int round = 0; round < mostRounds && book.IsSupported(); round++) {
-        const BookShape before = book.shape;
+        const FoundBook before = book;
         FitToPrint(photograph, view, book);
-        if (MovedBy(before, book.shape) < settled)
+        if (!book.IsSupported()) { // faint edges were lost again
+            book = before;
+            break;
+        }
+        if (MovedBy(before.shape, book.shape) < settled)
             break;
     }
     return book;

@@ -362,6 +362,23 @@ Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
     return outermost;
 }
 
+// An edge is seen from some pixels further out than it lies.
+Line OntoClearest(const Line &line, const Side &side, const SurfaceSteps &steps)
+{
+    constexpr int farthest = 4; // pixels
+    const auto moved = [&](int inwards) { return Line{line.first - inwards, line.last - inwards}; };
+    const int reach = cvCeil(std::max(line.first, line.last));
+    const Distances clearness = MeasureClearness(side.places, steps, reach);
+    Line clearest = line;
+    for (int inwards = 0; inwards <= farthest; inwards++) {
+        Line here = moved(inwards);
+        here.speaks = MeanAlong(here, clearness, side.ways);
+        if (here.speaks > clearest.speaks)
+            clearest = here;
+    }
+    return clearest;
+}
+
 } // namespace
 
 std::vector<SideEdge> MeasureSides(const BookFit &fit, const cv::Mat &small, const cv::Mat &hands)
@@ -411,11 +428,14 @@ void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
 {
     constexpr double near = 0.035, farthest = 0.09; // of the picture's width
     const Outskirts outskirts(small, mapped, cvRound(farthest * small.cols));
+    const SurfaceSteps steps(small, band);
     const std::vector<Side> sides = SidesOf(fit);
     std::vector<Line> lines;
     for (const Side &whole : sides) {
         const Side side = WithoutGutter(whole, small);
-        lines.push_back(FindOutermost(side, outskirts.Beside(side), cvRound(near * small.cols)));
+        const Line outermost =
+            FindOutermost(side, outskirts.Beside(side), cvRound(near * small.cols));
+        lines.push_back(outermost.first > 0 ? OntoClearest(outermost, side, steps) : outermost);
     }
     Follow(fit, sides, lines, 1);
 }

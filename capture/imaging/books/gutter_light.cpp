@@ -22,13 +22,13 @@ constexpr double paperShare = 0.8; // of a column's pixels in a block are darker
 constexpr double mostLost = 2;     // logarithm of the light; beyond that only noise is left
 
 // The logarithm of the light in each block and cell, the cell at the spine first.
-cv::Mat MeasureLight(const cv::Mat &side)
+cv::Mat MeasureLight(const cv::Mat &side, int cells)
 {
     const int rim = side.rows / 100; // it may show the desk
     cv::Mat value;
     BrightestChannel(side.rowRange(rim, side.rows - rim)).convertTo(value, CV_32F);
     // First together, then the brightest: or noise would pass for light.
-    cv::resize(value, value, {side.cols / cell, value.rows}, 0, 0, cv::INTER_AREA);
+    cv::resize(value, value, {cells, value.rows}, 0, 0, cv::INTER_AREA);
     cv::Mat light(blocks, value.cols, CV_32F), rows;
     for (int i = 0; i < blocks; i++) {
         cv::sort(value.rowRange(value.rows * i / blocks, value.rows * (i + 1) / blocks), rows,
@@ -103,13 +103,9 @@ std::vector<float> GrowthOfLight(const cv::Mat &light)
     return slow;
 }
 
-// Returns the light that each column had lost, as a logarithm. The spine is the first column.
-cv::Mat LightenOnce(cv::Mat side)
+// Returns the light that each column had lost, given that of some columns.
+cv::Mat LightenBy(cv::Mat side, cv::Mat lost)
 {
-    const std::vector<float> growth = GrowthOfLight(MeasureLight(side));
-    cv::Mat lost(1, static_cast<int>(growth.size()) + 1, CV_32F, cv::Scalar(0));
-    for (int x = lost.cols - 2; x >= 0; x--) // a shadow further out makes up for nothing
-        lost.at<float>(x) = std::max(0.f, lost.at<float>(x + 1) + growth[static_cast<size_t>(x)]);
     cv::resize(lost, lost, {side.cols, 1}, 0, 0, cv::INTER_LINEAR);
     lost = cv::min(lost, mostLost);
     for (int x = 0; x < side.cols; x++) {
@@ -117,6 +113,41 @@ cv::Mat LightenOnce(cv::Mat side)
         column.convertTo(column, -1, std::exp(lost.at<float>(x)));
     }
     return lost;
+}
+
+// Returns the light that each column had lost, as a logarithm. The spine is the first column.
+cv::Mat LightenOnce(cv::Mat side)
+{
+    const std::vector<float> growth = GrowthOfLight(MeasureLight(side, side.cols / cell));
+    cv::Mat lost(1, static_cast<int>(growth.size()) + 1, CV_32F, cv::Scalar(0));
+    for (int x = lost.cols - 2; x >= 0; x--) // a shadow further out makes up for nothing
+        lost.at<float>(x) = std::max(0.f, lost.at<float>(x + 1) + growth[static_cast<size_t>(x)]);
+    return LightenBy(side, lost);
+}
+
+// A page that rises steeply may lie in the shade as far as its middle and beyond. There all rows
+// darken alike and little by little, which print doesn't.
+cv::Mat LightenSlope(cv::Mat page)
+{
+    constexpr double farthest = 0.6; // of the page
+    constexpr int cells = 24, around = 5;
+    constexpr float slightly = 0.02f, noticeable = 0.05f;
+    cv::Mat side = page.colRange(0, cvRound(farthest * page.cols));
+    const cv::Mat light = MeasureLight(side, cells);
+    // Nothing beside the spine: there the light may change too steeply for these cells.
+    cv::Mat1f growth(1, cells - 1 + 2 * around, 0.f), lost(1, cells, 0.f);
+    for (int x = 0; x < cells - 1; x++) {
+        const cv::Mat1f rows = light.col(x + 1) - light.col(x);
+        const std::vector<float> all(rows.begin(), rows.end());
+        const float apart = Quantile(all, 0.8) - Quantile(all, 0.2), usual = Median(all);
+        growth(around + x) = apart < usual / 2 + slightly ? usual : 0;
+    }
+    cv::medianBlur(growth, growth, around);
+    for (int x = cells - 2; x >= 0; x--)
+        lost(x) = std::max(0.f, lost(x + 1) + growth(around + x));
+    if (lost(0) < noticeable)
+        lost = 0;
+    return LightenBy(side, lost);
 }
 
 // The camera's noise has grown with the light. What differs no more than that from what lies around
@@ -139,12 +170,13 @@ void Quieten(cv::Mat side, const cv::Mat &lost)
                              difference.col(x) <= noise * std::exp(lost.at<float>(x)));
 }
 
-void Lighten(cv::Mat side)
+void Lighten(cv::Mat page, int reach)
 {
-    cv::Mat lost = LightenOnce(side);
-    for (int i = 0; i < 2; i++) // where the light changed too steeply for the first time
-        lost += LightenOnce(side);
-    Quieten(side, lost);
+    const cv::Mat lost = LightenSlope(page);
+    cv::Mat atSpine = lost.colRange(0, reach);
+    for (int i = 0; i < 3; i++) // where the light changed too steeply for the first time
+        atSpine += LightenOnce(page.colRange(0, reach));
+    Quieten(page.colRange(0, lost.cols), lost);
 }
 
 // By how much the fold, in one column of the logarithms of the colours, is darker than the paper in
@@ -198,7 +230,7 @@ void ClearFold(cv::Mat side)
 
 void LightenPage(cv::Mat page, int reach)
 {
-    Lighten(page.colRange(0, reach));
+    Lighten(page, reach);
     ClearFold(page);
     EvenOutPaper(page);
 }

@@ -303,6 +303,19 @@ TEST(BookTest, ASmallBookHasNoGrayBandEither)
         EXPECT_NEAR(flat.at<cv::Vec3b>(250, x)[1], 200, 8) << x;
 }
 
+// Thick books rise so steeply that a good part of a page turns away from the lamp.
+TEST(BookTest, ShadeThatReachesFarIntoAPageGoes)
+{
+    cv::Mat flat;
+    cv::hconcat(Print(1, false), Print(2, false), flat);
+    const int spine = flat.cols / 2;
+    for (int x = spine; x < flat.cols; x++)
+        flat.col(x) *= 1 - 0.6 / (1 + std::exp((x - spine - 380) / 60.));
+    pagecam::LightenGutter(flat, spine);
+    for (const int x : {20, 200, 350, 500})
+        EXPECT_NEAR(flat.at<cv::Vec3b>(60, spine + x)[1], kPaper[1], 12) << x;
+}
+
 TEST(BookTest, AShadowAlongTheSpineLeavesNoBand)
 {
     const cv::Mat lit = PhotographSpread(Print(1, false), Print(2, true), Lying(3));
