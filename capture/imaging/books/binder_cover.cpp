@@ -149,6 +149,7 @@ bool TakeOffCover(const cv::Mat &photograph, BookShape &shape)
 {
     constexpr double widest = 0.05;     // of the picture's width
     constexpr double leastShare = 0.35; // of a side that a hand holds
+    constexpr double little = 0.02; // where the edge is hidden, the other sides tell if they can
     constexpr int rounds = 4;
     const cv::Mat small = Shrink(photograph, scale);
     cv::Mat3f colours;
@@ -166,18 +167,25 @@ bool TakeOffCover(const cv::Mat &photograph, BookShape &shape)
         const std::vector<Side> now = SidesOf(fit);
         for (size_t k = 0; k < now.size(); k++) {
             const bool isCover = rims[k].ShareLike(*cover) >= leastShare;
-            // Where something hides the edge, the other sides tell.
-            if (!isCover && cv::norm(MedianColour(rims[k].lighter), cv::NORM_INF) >= leastSeen)
-                continue;
+            const bool isHidden =
+                !isCover && cv::norm(MedianColour(rims[k].lighter), cv::NORM_INF) >= leastSeen;
             for (size_t i = 0; i < now[k].places.size(); i++) {
                 const RimPlace &place = now[k].places[i], &start = sides[k].places[i];
                 const double inwards = isCover ? rims[k].At(i, now[k].places.size()) : 0;
                 const cv::Point2d end = start.at - start.outwards * inwards;
-                fit.PullRim(place, (end - place.at).dot(place.outwards), 1);
+                fit.PullRim(place, (end - place.at).dot(place.outwards), isHidden ? little : 1);
             }
         }
         fit.Step();
     }
+    // No more than a rim may go, or print would be lost.
+    const std::vector<Side> now = SidesOf(fit);
+    for (size_t k = 0; k < now.size(); k++)
+        for (size_t i = 0; i < now[k].places.size(); i++) {
+            const RimPlace &start = sides[k].places[i];
+            if ((start.at - now[k].places[i].at).dot(start.outwards) > widest * small.cols)
+                return false;
+        }
     shape = fit.Shape();
     return true;
 }
