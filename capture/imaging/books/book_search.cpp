@@ -384,7 +384,8 @@ FoundBook FindBook(const cv::Mat &photograph, Search search)
         const FoundBook before = book;
         FitToPrint(photograph, view, book);
         if (!book.IsSupported()) { // faint edges were lost again
-            book = before;
+            if (before.hasSpine)
+                book = before;
             break;
         }
         if (MovedBy(before.shape, book.shape) < settled)
