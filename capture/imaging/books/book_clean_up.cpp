@@ -161,6 +161,8 @@ bool IsWrittenPaper(const cv::Mat &page)
 {
     constexpr double mostColour = 0.2, leastBare = 0.4, mostlyBare = 0.7;
     constexpr double someWriting = 0.004, muchWriting = 0.06;
+    if (page.channels() != 3)
+        return false;
     const cv::Mat blank = WithoutWriting(page), colours = Logarithms(blank),
                   paper = FindBarePaper(colours);
     const double bare = cv::countNonZero(paper) / static_cast<double>(paper.total());

@@ -887,6 +887,18 @@ TEST(BookTest, ASheetInAFolderKeepsItsPalePrint)
     EXPECT_EQ(cv::norm(before, page, cv::NORM_INF), 0);
 }
 
+// A photograph hides the margins of the second page.
+TEST(BookTest, SpreadsWithoutColourAreCleanedToo)
+{
+    cv::Mat print, photograph(40, 28, CV_8U);
+    cv::cvtColor(Print(1, false) * 0.8, print, cv::COLOR_BGR2GRAY);
+    cv::RNG(3).fill(photograph, cv::RNG::UNIFORM, 40, 160);
+    cv::resize(photograph, photograph, print.size(), 0, 0, cv::INTER_NEAREST);
+    const cv::Mat cleaned = WithoutBackground(print, photograph);
+    EXPECT_GT(cv::mean(cleaned(cv::Rect(30, 100, 40, 1800)))[0], 240);
+    EXPECT_LT(cv::mean(cleaned.colRange(print.cols, cleaned.cols))[0], 200);
+}
+
 // Its even ground must not pass for the paper of both pages.
 TEST(BookTest, WritingBesideAGrayPhotographIsNotBleached)
 {
