@@ -31,8 +31,7 @@ void TakeOffRings(cv::Mat side)
 Margins LookAtMargins(const cv::Mat &page)
 {
     constexpr double leastShare = 0.78; // of the margins: a hand may hold the page
-    constexpr double mostColour = 0.19, sameLight = 0.08;        // of the brightest channel
-    constexpr double lit = 0.9, more = 1.4, mostBrighter = 0.05; // are photographs on a dark page
+    constexpr double mostColour = 0.19, sameLight = 0.08; // of the brightest channel
     constexpr int darkest = 60, inset = 2, beside = 16;
     const cv::Size size(96, 136);
     cv::Mat small;
@@ -63,9 +62,7 @@ Margins LookAtMargins(const cv::Mat &page)
     cv::Scalar colour;
     for (size_t i = 0; i < channels.size(); i++)
         colour[static_cast<int>(i)] = Median(channels[i]);
-    const cv::Mat muchBrighter = light > more * Quantile(lights, lit);
-    return {paper >= leastShare * static_cast<double>(lights.size()) &&
-                cv::countNonZero(muchBrighter) < mostBrighter * size.area(),
+    return {paper >= leastShare * static_cast<double>(lights.size()),
             static_cast<double>(Median(lights)), colour};
 }
 
