@@ -2,12 +2,14 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/books/page_margins.h"
+#include "capture/imaging/books/spread_pages.h"
 #include "capture/imaging/cleaning/image_process.h"
 #include "capture/imaging/light/printed_pictures.h"
 
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
+#include <vector>
 
 namespace pagecam
 {
@@ -108,8 +110,9 @@ cv::Mat EvenlyLit(const cv::Mat &spread, int spine)
     cv::Mat evened = Stretched(spread, cellsAcross, darkestPaper);
     if (evened.empty())
         evened = spread.clone();
-    if (spine > 0 && spine < spread.cols)
-        for (const cv::Range &page : {cv::Range(0, spine), cv::Range(spine, spread.cols)})
+    const std::vector<cv::Range> pages = PagesOf(spread, spine);
+    if (pages.size() == 2)
+        for (const cv::Range &page : pages)
             MendByItself(spread.colRange(page), evened.colRange(page), page.start == 0);
     return evened;
 }
