@@ -13,28 +13,6 @@ namespace pagecam
 namespace
 {
 
-// Wood often is coloured alike. In any light, skin reflects red a little more than green, and green
-// a little more than blue.
-cv::Mat FindSkin(const cv::Mat &picture)
-{
-    constexpr int darkest = 35, noise = 4; // gray levels
-    const double leastRed = std::exp(0.1), mostRed = std::exp(0.7);
-    const double leastGreen = std::exp(-0.02), mostGreen = std::exp(0.45);
-    cv::Mat smooth, skin(picture.size(), CV_8U);
-    cv::medianBlur(picture, smooth, 5);
-    for (int y = 0; y < smooth.rows; y++)
-        for (int x = 0; x < smooth.cols; x++) {
-            const cv::Vec3b &colour = smooth.at<cv::Vec3b>(y, x);
-            const double blue = colour[0] + noise, green = colour[1] + noise,
-                         red = colour[2] + noise;
-            const bool isSkin = colour[2] > darkest && red > leastRed * green &&
-                                red < mostRed * green && green > leastGreen * blue &&
-                                green < mostGreen * blue;
-            skin.at<uchar>(y, x) = isSkin ? 255 : 0;
-        }
-    return skin;
-}
-
 cv::Mat FindBlack(const cv::Mat &picture)
 {
     constexpr int brightest = 60; // gray level
@@ -64,6 +42,28 @@ cv::Mat FindAcrossEdge(cv::Mat coloured, const cv::Mat &mapped, double leastBesi
 }
 
 } // namespace
+
+// In any light, skin reflects red a little more than green, and green
+// a little more than blue.
+cv::Mat FindSkin(const cv::Mat &picture)
+{
+    constexpr int darkest = 35, noise = 4; // gray levels
+    const double leastRed = std::exp(0.1), mostRed = std::exp(0.7);
+    const double leastGreen = std::exp(-0.02), mostGreen = std::exp(0.45);
+    cv::Mat smooth, skin(picture.size(), CV_8U);
+    cv::medianBlur(picture, smooth, 5);
+    for (int y = 0; y < smooth.rows; y++)
+        for (int x = 0; x < smooth.cols; x++) {
+            const cv::Vec3b &colour = smooth.at<cv::Vec3b>(y, x);
+            const double blue = colour[0] + noise, green = colour[1] + noise,
+                         red = colour[2] + noise;
+            const bool isSkin = colour[2] > darkest && red > leastRed * green &&
+                                red < mostRed * green && green > leastGreen * blue &&
+                                green < mostGreen * blue;
+            skin.at<uchar>(y, x) = isSkin ? 255 : 0;
+        }
+    return skin;
+}
 
 cv::Mat FindHandsAndWeights(const cv::Mat &small, const cv::Mat &mapped)
 {

@@ -1,6 +1,8 @@
 #include "capture/imaging/sheets/overhangs.h"
 
 #include "capture/imaging/basics/geometry.h"
+#include "capture/imaging/basics/picture_tools.h"
+#include "capture/imaging/sheets/held_down.h"
 #include "capture/imaging/sheets/mapped_sheet.h"
 #include "capture/imaging/sheets/sheet_grid.h"
 
@@ -36,6 +38,19 @@ cv::Rect Around(const PageMap &paper)
     return {box.x - margin, box.y - margin, box.width + 2 * margin, box.height + 2 * margin};
 }
 
+// Hands lie over the edge too.
+bool IsSkin(const cv::Mat &picture, const PageMap &paper)
+{
+    constexpr double mostOfIt = 0.6;
+    const std::vector<cv::Point2f> region = paper.Region();
+    if (region.empty())
+        return false;
+    const cv::Rect box = cv::boundingRect(region) & cv::Rect({}, picture.size());
+    cv::Mat inside = cv::Mat::zeros(picture.size(), CV_8U);
+    FillContour(inside, {region.begin(), region.end()}, 255);
+    return cv::mean(pagecam::FindSkin(picture(box)), inside(box))[0] > mostOfIt * 255;
+}
+
 bool LiesOver(const Sheet &sheet, const Corners &paper)
 {
     const std::vector<cv::Point2f> outline(paper.begin(), paper.end());
@@ -50,11 +65,14 @@ std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines
 {
     constexpr size_t mostLines = 50;
     constexpr double likePaper = 0.66; // most hands and cups have no straight sides
+    constexpr double likeNoHand = 0.88;
     constexpr double trace = 0.06;
     // What agrees less than that is print, or the sheet below.
     constexpr double mostLossWhenClear = 0.2, mostLoss = 0.06;
     const Corners rough = FitToMap(paper);
     const double agreement = paper.Agreement(rough);
+    if (agreement < likeNoHand && IsSkin(picture, paper))
+        return {};
     const bool isTold = agreement >= likePaper && paper.IsOverEdge() &&
                         paper.Enclosed(sheet.corners) > leastOverSheet;
     SheetCandidate clearest;
