@@ -254,6 +254,37 @@ TEST(PageScenes, HardScenesComeOutWhole)
     }
 }
 
+// However the sheet lies on the desk.
+TEST(PageScenes, APictureUpToTheEdgeBelongsToTheSheet)
+{
+    cv::Mat letter = PrintPage({}).picture.clone();
+    cv::Mat leaf = letter.rowRange(0, letter.rows / 5);
+    for (int y = 0; y < leaf.rows; y++)
+        for (int x = 0; x < leaf.cols; x++) {
+            const double vein = 0.5 + 0.5 * std::sin((x + 0.4 * y) * 28 * CV_PI / leaf.cols);
+            leaf.at<cv::Vec3b>(y, x) = cv::Vec3d(20 + 20 * vein, 110 + 80 * vein, 40 + 50 * vein);
+        }
+    Overlaps overlaps;
+    for (const auto &[turn, deskTone] : {std::pair(0.0, 50), {-20, 50}, {-35, 90}, {30, 70}}) {
+        View view;
+        view.turn = turn;
+        view.deskTone = deskTone;
+        view.seed = static_cast<unsigned>(deskTone);
+        overlaps.Add(TakePhotograph(letter, view));
+    }
+    EXPECT_GE(Overlaps::Least(overlaps.rectangle), 0.95);
+}
+
+TEST(PageScenes, AHandOverTheEdgeIsNoPaper)
+{
+    for (const unsigned seed : {9004u, 9028u}) {
+        const Scene scene = MakeScene("arm", seed, PhotoBox());
+        cv::RotatedRect page;
+        ASSERT_TRUE(FindPage(scene.picture, page)) << seed;
+        EXPECT_GE(OverlapRatio(CornersOf(page), scene.sheets.front()), 0.95) << seed;
+    }
+}
+
 // The map takes these pictures for cards that lie on a newspaper.
 TEST(PageScenes, APictureAmongWritingIsNoPage)
 {
