@@ -117,8 +117,8 @@ Move Straighten(const Odds &odds, cv::Size picture)
     return Turn(degrees, scale, box.center, picture);
 }
 
-// It knows sheets best that lie straight. When in doubt it looks again from the other sides of the
-// desk: such views seldom err alike.
+// It knows sheets best that lie straight. When in doubt it looks again from other sides of the
+// desk, and in a mirror: such views seldom err alike.
 std::vector<Odds> LookAt(const cv::Mat &picture)
 {
     const cv::Size size = picture.size();
@@ -136,9 +136,10 @@ std::vector<Odds> LookAt(const cv::Mat &picture)
         return views;
     const auto [shorter, longer] = std::minmax(size.width, size.height);
     const cv::Point2d middle((size.width - 1) / 2.0, (size.height - 1) / 2.0);
-    for (const double degrees : {180, 90, -90}) {
-        const double scale = degrees == 180 ? 1.0 : 1.0 * shorter / longer;
-        const Move move = Turn(degrees, scale, middle, size) * straight;
+    const Move mirrored{-1, 0, 2 * middle.x, 0, 1, 0, 0, 0, 1};
+    for (const Move &side :
+         {Turn(180, 1, middle, size), Turn(90, 1.0 * shorter / longer, middle, size), mirrored}) {
+        const Move move = side * straight;
         views.push_back(MovedBack(AskFor(Moved(picture, move)), move, size, first));
     }
     return views;
