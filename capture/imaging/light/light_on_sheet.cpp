@@ -1,5 +1,7 @@
 #include "capture/imaging/light/light_on_sheet.h"
 
+#include "capture/imaging/basics/steps.h"
+#include "capture/imaging/light/rims_through_pictures.h"
 #include "capture/imaging/light/shadow_rims.h"
 
 #include <opencv2/imgproc.hpp>
@@ -46,17 +48,21 @@ cv::Mat LightOnSheet(const cv::Mat &value, const PageCells &page, PrintLight cel
     CastThinShadows(shadows.thin, light);
     if (shadows.straight.empty() && shadows.others.empty()) {
         FollowShadowRims(value, cells.light, cells.ground, light);
-        return light;
+    } else {
+        const cv::Mat left = LightLeft(shadows, value, cells.light.size());
+        cv::Mat lit;
+        cv::divide(value, left, lit, 255);
+        FollowShadowRims(lit, cells.light, cells.ground, light);
+        cv::multiply(light, left, light, 1.0 / 255);
+        // Their outlines are smooth, but paper shows every corner.
+        CastShadows(shadows.straight, cells.light);
+        for (const CastShadow &shadow : shadows.others)
+            CastShadowOn(shadow, cells.light);
+        FollowShadowRims(value, cells.light, FindBarePaper(page, cells.ground), light);
     }
-    const cv::Mat left = LightLeft(shadows, value, cells.light.size());
-    cv::Mat lit;
-    cv::divide(value, left, lit, 255);
-    FollowShadowRims(lit, cells.light, cells.ground, light);
-    cv::multiply(light, left, light, 1.0 / 255);
-    // Their outlines are smooth, but paper shows every corner.
-    CastShadows(shadows.straight, cells.light);
-    for (const CastShadow &shadow : shadows.others)
-        CastShadowOn(shadow, cells.light);
-    FollowShadowRims(value, cells.light, FindBarePaper(page, cells.ground), light);
+    if (shadows.others.empty()) // those were followed through all pictures
+        for (const cv::Mat &picture : cells.pictures)
+            RunRimsThrough(picture, value, light);
+    ShowStep("light in pictures", light);
     return light;
 }

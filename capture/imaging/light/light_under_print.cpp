@@ -1,5 +1,6 @@
 #include "capture/imaging/light/light_under_print.h"
 
+#include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/steps.h"
 #include "capture/imaging/light/page_regions.h"
 
@@ -160,6 +161,27 @@ void FillEdges(cv::Mat &ground)
     }
 }
 
+// Large gaps in the sheet that are no frames. Pictures have even parts too, but few.
+std::vector<cv::Mat> FindPictures(const cv::Mat &sheet, const cv::Mat &ground)
+{
+    constexpr int narrowest = 9; // cells: the rims of shadows are thinner
+    constexpr double filled = 0.7, mostlyEven = 0.7;
+    cv::Mat isLarge;
+    cv::morphologyEx(sheet == 0, isLarge, cv::MORPH_OPEN,
+                     cv::Mat::ones(narrowest, narrowest, CV_8U));
+    std::vector<cv::Mat> pictures;
+    for (const std::vector<cv::Point> &outline : OuterContours(isLarge)) {
+        cv::Mat picture = cv::Mat::zeros(sheet.size(), CV_8U);
+        FillContour(picture, outline, 255);
+        const int all = cv::countNonZero(picture);
+        picture &= sheet == 0;
+        const int cells = cv::countNonZero(picture);
+        if (cells >= filled * all && cv::countNonZero(picture & ground) < mostlyEven * cells)
+            pictures.push_back(picture);
+    }
+    return pictures;
+}
+
 } // namespace
 
 cv::Mat SpreadOverGaps(const cv::Mat &brightness, const cv::Mat &isKnown)
@@ -173,9 +195,15 @@ cv::Mat SpreadOverGaps(const cv::Mat &brightness, const cv::Mat &isKnown)
 
 PrintLight SpreadLight(const PageCells &page, const cv::Mat &sheet)
 {
-    PrintLight found{SpreadOverGaps(page.brightness, sheet), sheet.clone()};
+    const cv::Mat spread = SpreadOverGaps(page.brightness, sheet);
+    PrintLight found{spread.clone(), sheet.clone(), {}};
     FollowRimsAcrossPrint(page, sheet, found);
     FillEdges(found.ground);
+    found.pictures = FindPictures(sheet, found.ground);
+    for (const cv::Mat &picture : found.pictures) {
+        spread.copyTo(found.light, picture);
+        found.ground.setTo(0, picture);
+    }
     ShowStep("light", found.light);
     ShowStep("ground", found.ground);
     return found;

@@ -2,6 +2,8 @@
 
 #include "capture/imaging/light/page_cells.h"
 
+#include <vector>
+
 // The brightness of paper in every cell, where only the sheet's cells show it.
 
 // From near by where it can, from further away across large gaps.
@@ -11,6 +13,7 @@ struct PrintLight
 {
     cv::Mat light;
     cv::Mat ground; // how bright the ground of the print is there, of 255 on bare paper; 0: picture
+    std::vector<cv::Mat> pictures; // large ones, a mask for each
 };
 
 // What the paper around tells. The rims of shadows run on across the coloured rows of a table.

@@ -67,16 +67,15 @@ void JoinShadows(const cv::Mat &value, const PageCells &page, std::vector<Region
     }
 }
 
-// Where a shadow covers most of a page, the commonest tint is the shadow's, and the paper in full
-// light has another.
-cv::Mat MayBePaper(const PageCells &page, const cv::Mat &isSureGround)
+} // namespace
+
+cv::Mat MayBePaper(const PageCells &page, const cv::Mat &ground)
 {
+    constexpr int sure = 230;
     constexpr double brighter = 1.2;
     const double common = cv::mean(page.brightness, page.isPaperColour)[0];
-    return page.isPaperColour | (isSureGround & (page.brightness > brighter * common));
+    return page.isPaperColour | ((ground >= sure) & (page.brightness > brighter * common));
 }
-
-} // namespace
 
 int BrightnessInLight(const PageCells &page, const cv::Mat &sheet, double share)
 {
@@ -94,12 +93,11 @@ int BrightnessInLight(const PageCells &page, const cv::Mat &sheet, double share)
 cv::Mat FindLitSheet(const cv::Mat &value, const PageCells &page, const cv::Mat &ground)
 {
     constexpr double fewestCells = 0.0004, facetPart = 0.002, largePart = 0.2; // of the page
-    constexpr int unlikely = 64, likely = 128, surePaper = 200, sure = 230;
+    constexpr int unlikely = 64, likely = 128, surePaper = 200;
     constexpr double darkestShadow = 0.33; // of the light: darker things are no paper
     cv::Mat sheet = cv::Mat::zeros(page.brightness.size(), CV_8U);
     const auto fewest = static_cast<size_t>(fewestCells * static_cast<double>(sheet.total()));
-    std::vector<Region> regions = FindRegions(page, MayBePaper(page, ground >= sure), fewest),
-                        others, doubtful;
+    std::vector<Region> regions = FindRegions(page, page.isPaperColour, fewest), others, doubtful;
     DropPrintedFields(value, page, regions);
     for (Region &region : regions) {
         double sum = 0;

@@ -254,6 +254,7 @@ PaperLight MeasurePaperLight(const cv::Mat &picture, int gridWidth, int minPaper
     const std::vector<StraightShadow> straight = FindStraightShadows(measured);
     PageCells page = straight.empty() ? measured : WithoutShadows(measured, straight);
     const cv::Mat ground = MapGround(page);
+    page.isPaperColour = MayBePaper(measured, ground);
     cv::Mat sheet = FindLitSheet(value, page, ground);
     PaperLight light;
     light.colour = ColourInLight(measured, sheet);

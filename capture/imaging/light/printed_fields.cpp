@@ -190,21 +190,24 @@ void DropPrintedFields(const cv::Mat &value, const PageCells &page, std::vector<
         papers |= paper;
     }
     papers &= ~fields;
-    const auto ratioTo = [&](const cv::Mat &around, const Region &region) {
-        return FindRim(page, region, around, reach).FindEvenPart().ratio;
+    const auto rimTo = [&](const cv::Mat &around, const Region &region) {
+        return FindRim(page, region, around, reach).FindEvenPart();
     };
     const auto isPrint = [&](const Region &region) {
         if (!fields.at<uchar>(region[region.size() / 2]))
             return false;
-        float ratio = ratioTo(papers, region);
-        if (ratio == 0) { // it may hold white fields
+        Rim::EvenPart rim = rimTo(papers, region);
+        if (rim.cells.empty()) { // it may hold white fields
             cv::Mat others = all.clone();
             AddRegion(region, others, 0);
-            ratio = ratioTo(others, region);
+            rim = rimTo(others, region);
         }
+        // A picture on the rim of a shadow hides how that runs on.
+        if (ReachesBorder(region, papers.size()) && !EndsAtBox(region, rim.cells))
+            return false;
         const bool isLarge =
             static_cast<double>(region.size()) >= shadowPart * static_cast<double>(papers.total());
-        return ratio > 0 && ratio <= palest &&
+        return rim.ratio > 0 && rim.ratio <= palest &&
                !(isLarge && EndsSoftly(value, page, HullOf(region, papers.size())));
     };
     regions.erase(std::remove_if(regions.begin(), regions.end(), isPrint), regions.end());

@@ -107,11 +107,11 @@ void PictureRim::MeasureShifts(const cv::Mat &value)
         shifts.emplace_back(static_cast<float>(from + m_longest) / part,
                             static_cast<float>(crossing - profile.begin() - reach));
     }
-    for (const int degree : {1, 2}) {
+    for (int round = 0; round < 2; round++) { // without single parts that tell otherwise
         std::vector<double> curve;
         if (shifts.size() < fewest)
             return;
-        FitPolynomial(shifts, curve, degree, 1);
+        FitPolynomial(shifts, curve, 2, 1);
         for (size_t i = 0; i < m_shifts.size(); i++)
             m_shifts[i] = std::clamp(static_cast<float>(PolynomialFunction(curve, i)),
                                      -1.0f * reach, 1.0f * reach);

@@ -276,6 +276,36 @@ TEST(ShadowRemoval, TakesAnArmsShadowOffPicturesAndThePaperAroundThem)
     EXPECT_LT(ShareLeftOf(light, print, 30), 0.02);
 }
 
+// Most of the page lies in the shadow. The picture hides how that goes on, and is no paper.
+TEST(ShadowRemoval, FollowsABentRimThroughAPicture)
+{
+    cv::Mat print = PrintPage({}).picture.clone(), picture(5, 8, CV_8UC3);
+    cv::RNG(3).fill(picture, cv::RNG::UNIFORM, 60, 200);
+    const cv::Rect place(print.cols / 8, print.rows / 5, print.cols * 3 / 5, print.rows / 4);
+    cv::resize(picture, print(place), place.size(), 0, 0, cv::INTER_CUBIC);
+    const int side = print.cols, top = print.rows / 4;
+    struct Case
+    {
+        const char *name;
+        cv::Scalar shadow;
+        double softness;
+        int slope;
+    };
+    for (const Case &shadow :
+         {Case{"sharp", {140, 140, 140}, 2, side / 5}, Case{"level", {140, 140, 140}, 2, 0},
+          Case{"soft and blue", {125, 110, 95}, 30, side / 8}}) {
+        std::vector<cv::Point> outline{{side, print.rows}, {0, print.rows}};
+        for (int x = 0; x <= side; x += 10) {
+            const double bend = 0.02 * side * (4.0 * x * (side - x) / side / side);
+            outline.emplace_back(x, cvRound(top + shadow.slope * x / side + bend));
+        }
+        cv::Mat light(print.size(), CV_8UC3, cv::Scalar::all(225));
+        cv::fillPoly(light, std::vector<std::vector<cv::Point>>{outline}, shadow.shadow);
+        cv::GaussianBlur(light, light, {0, 0}, shadow.softness);
+        EXPECT_LT(ShareLeftOf(light, print, 30), 0.005) << shadow.name;
+    }
+}
+
 // Gray covers are as bright as paper in a shadow, but what is written on them is brighter.
 TEST(ShadowRemoval, TakesNoCoverForPaper)
 {
