@@ -2,6 +2,7 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
+#include "capture/imaging/light/printed_pictures.h"
 
 #include <algorithm>
 #include <cmath>
@@ -189,6 +190,23 @@ double ShareOfWriting(const cv::Mat &page, const cv::Mat &withoutWriting, const 
     cv::resize(paper, bare, fine, 0, 0, cv::INTER_NEAREST);
     written = bare & (BrightestChannel(written) < darker * BrightestChannel(ground));
     return cv::countNonZero(written) / std::max<double>(cv::countNonZero(bare), 1);
+}
+
+bool IsWrittenPaper(const cv::Mat &page)
+{
+    constexpr double mostColour = 0.2, leastBare = 0.4, mostlyBare = 0.7;
+    constexpr double someWriting = 0.004, muchWriting = 0.06;
+    if (page.channels() != 3)
+        return false;
+    const cv::Mat blank = WithoutWriting(page), colours = Logarithms(blank),
+                  paper = FindBarePaper(colours);
+    const double bare = cv::countNonZero(paper) / static_cast<double>(paper.total());
+    if (bare < leastBare)
+        return false;
+    const cv::Scalar usual = UsualColours(colours, paper);
+    const auto [least, most] = std::minmax({usual[0], usual[1], usual[2]});
+    return most - least < mostColour &&
+           ShareOfWriting(page, blank, paper) >= (bare < mostlyBare ? muchWriting : someWriting);
 }
 
 cv::Mat SpreadOverPrint(const cv::Mat &colours, const cv::Mat &paper)

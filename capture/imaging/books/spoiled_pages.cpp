@@ -61,26 +61,6 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
     return white;
 }
 
-// A binder or a photograph may hide the margins, and a shadow may lie over all of the page: bare
-// paper with writing is paper all the same. On the even ground of a photograph there may stand a
-// title.
-bool IsWrittenPaper(const cv::Mat &page)
-{
-    constexpr double mostColour = 0.2, leastBare = 0.4, mostlyBare = 0.7;
-    constexpr double someWriting = 0.004, muchWriting = 0.06;
-    if (page.channels() != 3)
-        return false;
-    const cv::Mat blank = WithoutWriting(page), colours = Logarithms(blank),
-                  paper = FindBarePaper(colours);
-    const double bare = cv::countNonZero(paper) / static_cast<double>(paper.total());
-    if (bare < leastBare)
-        return false;
-    const cv::Scalar usual = UsualColours(colours, paper);
-    const auto [least, most] = std::minmax({usual[0], usual[1], usual[2]});
-    return most - least < mostColour &&
-           ShareOfWriting(page, blank, paper) >= (bare < mostlyBare ? muchWriting : someWriting);
-}
-
 // Whether both pages' margins have one colour, though something may lie over those of one.
 bool AreOfOneColour(const Margins &one, const Margins &other)
 {
