@@ -50,6 +50,13 @@ int HighestColumn(const cv::Mat &row, double &highest)
     return at.x;
 }
 
+// Of the curve through three values, how far from the one in the middle.
+float TopOfBend(const float *middle)
+{
+    const float before = middle[0] - middle[-1], after = middle[0] - middle[1];
+    return (before - after) / (2 * std::max(before + after, 1e-6f));
+}
+
 // The logarithm of the light, in that many blocks down the page.
 cv::Mat LightIn(int rows, const cv::Mat &flat)
 {
@@ -106,12 +113,12 @@ double LeanOfGutter(const cv::Mat &flat, int gutter)
         return 0;
     const cv::Mat valleys =
         DepthOfValleys(LightIn(blocks, flat.colRange(band)), distance, reach, any);
-    std::vector<cv::Point> bottoms;
+    std::vector<cv::Point2f> bottoms;
     for (int y = 1; y < blocks - 1; y++) { // the outermost ones may show the desk
         double deepest = 0;
         const int x = HighestColumn(valleys.row(y), deepest);
-        if (deepest >= leastDepth)
-            bottoms.emplace_back(x, y);
+        if (deepest >= leastDepth && x > 0 && x < 2 * reach)
+            bottoms.emplace_back(TopOfBend(valleys.ptr<float>(y) + x) + x, y);
     }
     if (bottoms.size() < fewest)
         return 0;
