@@ -92,6 +92,24 @@ void AddEnclosed(cv::Mat &paper, const cv::Mat &even, const cv::Mat &colours)
     });
 }
 
+// A photograph has four corners. What is as pale as paper between them, and goes over into the margin
+// in places, belongs to it.
+void DropPalePartsOfPictures(cv::Mat &paper)
+{
+    constexpr double leastArea = 0.05, leastFilled = 0.4; // of the page, of the box around it
+    constexpr int corner = 8;
+    ForEachPart(~paper, [&](const cv::Mat &part, cv::Rect box, int area) {
+        if (area < leastArea * static_cast<double>(paper.total()) ||
+            area < leastFilled * box.area())
+            return;
+        for (const int x : {0, box.width - corner})
+            for (const int y : {0, box.height - corner})
+                if (cv::countNonZero(part(cv::Rect(x, y, corner, corner))) == 0)
+                    return;
+        paper(box).setTo(0);
+    });
+}
+
 // A pale photograph of sand or snow has gaps everywhere. So has most of a page in small print, but
 // no lesser part of its paper.
 bool IsMottled(const cv::Mat &part, cv::Size page)
@@ -177,6 +195,7 @@ cv::Mat FindBarePaper(const cv::Mat &colours)
     DropTinted(paper, colours, rim);
     if (cv::countNonZero(paper) > 0)
         AddEnclosed(paper, even, colours);
+    DropPalePartsOfPictures(paper);
     return paper;
 }
 
