@@ -92,8 +92,8 @@ void AddEnclosed(cv::Mat &paper, const cv::Mat &even, const cv::Mat &colours)
     });
 }
 
-// A photograph has four corners. What is as pale as paper between them, and goes over into the margin
-// in places, belongs to it.
+// A photograph has four corners. What is as pale as paper between them, and goes over into the
+// margin in places, belongs to it.
 void DropPalePartsOfPictures(cv::Mat &paper)
 {
     constexpr double leastArea = 0.05, leastFilled = 0.4; // of the page, of the box around it

@@ -183,7 +183,7 @@ bool IsUnprinted(const cv::Mat &flat, int column)
 int FindSeam(const cv::Mat &flat, int supposed)
 {
     constexpr double near = 0.035, side = 0.0008; // of the book's width
-    constexpr double clear = 1.5, sharper = 2;     // in gray levels, and than what lies around it
+    constexpr double clear = 1.5, sharper = 2;    // in gray levels, and than what lies around it
     constexpr size_t mostUnclear = blocks / 4;
     const int reach = cvRound(near * flat.cols), beside = std::max(2, cvRound(side * flat.cols));
     const cv::Range band(supposed - reach - 3 * beside, supposed + reach + 3 * beside + 1);

@@ -20,8 +20,8 @@ namespace pagecam
 namespace
 {
 
-// The even parts of a gray photograph look like paper in a shadow. But paper is written on, or has a
-// picture amid its margins.
+// The even parts of a gray photograph look like paper in a shadow. But paper is written on, or has
+// a picture amid its margins.
 bool IsGrayPhotograph(const cv::Mat &page, const cv::Mat &blank, const Margins &margins,
                       double paper)
 {
@@ -30,11 +30,12 @@ bool IsGrayPhotograph(const cv::Mat &page, const cv::Mat &blank, const Margins &
 }
 
 // Lamps tint all paper, and it is meant to be white. What has more colour than that may keep it.
-bool IsSlightlyTinted(const cv::Scalar &paper)
+bool IsCream(const Margins &cleaned)
 {
-    constexpr double slight = 0.75;
-    const auto [least, most] = std::minmax({paper[0], paper[1], paper[2]});
-    return least >= slight * most;
+    constexpr double bright = 240, slightTint = 0.75;
+    const cv::Scalar &colour = cleaned.colour;
+    return cleaned.light >= bright &&
+           std::min({colour[0], colour[1], colour[2]}) >= slightTint * cleaned.light;
 }
 
 // A page of pictures may show too little paper to tell its light everywhere. Its margins become
@@ -124,12 +125,14 @@ void RestorePage(const cv::Mat &original, cv::Mat cleaned, const CleanPart &part
     const cv::Mat page = original(part.part);
     cv::Mat rest = cleaned(part.part).clone();
     const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
+    const Margins cleanMargins = LookAtMargins(rest);
     if (!areAlike && IsGrayPhotograph(page, before, part.margins, paper))
         ExposedLike(page, other).copyTo(rest);
-    else if (areAlike && LookAtMargins(rest).light < white)
+    else if (areAlike && cleanMargins.light < white)
         WithWhiteMargins(page, part.margins).copyTo(rest);
     else
-        RestoreLostPrint(page, rest, before, after, (areAlike && isOtherWhite) || IsSlightlyTinted(part.margins.colour));
+        RestoreLostPrint(page, rest, before, after,
+                         (areAlike && isOtherWhite) || IsCream(cleanMargins));
     rest.copyTo(cleaned(part.part));
     for (const cv::Range &band :
          {cv::Range(0, part.part.y), cv::Range(part.part.br().y, original.rows)})
