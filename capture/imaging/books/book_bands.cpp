@@ -1,7 +1,6 @@
 #include "capture/imaging/books/book_bands.h"
 
 #include "capture/imaging/basics/picture_tools.h"
-#include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/books/bare_paper.h"
 #include "capture/imaging/light/printed_pictures.h"
 
@@ -111,12 +110,14 @@ int DepthOfPicture(const cv::Mat &colours)
     return 0;
 }
 
-// As many rows from the first on, or none: what covers much of the page and has writing on it lies
-// in a shadow.
-int UnlessInShadow(const cv::Mat &page, int rows)
+// How deep a band is that was found there: none where it covers much of the page and has writing on
+// it, for that lies in a shadow.
+int DepthUnlessShadow(const cv::Mat &page, cv::Range rows)
 {
     constexpr double leastDeep = 0.25; // of the page
-    return rows >= leastDeep * page.rows && IsWrittenPaper(page.rowRange(0, rows)) ? 0 : rows;
+    const bool isShadow =
+        rows.size() >= leastDeep * page.rows && IsWrittenPaper(page.rowRange(rows));
+    return isShadow ? 0 : rows.size();
 }
 
 } // namespace
@@ -130,16 +131,18 @@ cv::Rect WithoutBands(const cv::Mat &page)
     const int above = DepthOfBand(down), below = DepthOfBand(up);
     if (above + below > size.height * 3 / 4)
         return {{}, page.size()};
-    cv::Mat turned;
-    cv::flip(page, turned, 0);
-    int first = UnlessInShadow(page, page.rows * above / size.height),
-        last = UnlessInShadow(turned, page.rows * below / size.height);
+    const auto upper = [&](int rows) { return DepthUnlessShadow(page, {0, rows}); };
+    const auto lower = [&](int rows) {
+        return DepthUnlessShadow(page, {page.rows - rows, page.rows});
+    };
+    int first = upper(page.rows * above / size.height),
+        last = lower(page.rows * below / size.height);
     if (first == 0 && last == 0 && page.channels() == 3) {
         cv::Mat colours = Logarithms(WithoutWriting(page));
-        first = UnlessInShadow(page, page.rows * DepthOfPicture(colours) / colours.rows);
+        first = upper(page.rows * DepthOfPicture(colours) / colours.rows);
         cv::flip(colours, colours, 0);
         if (first == 0)
-            last = UnlessInShadow(turned, page.rows * DepthOfPicture(colours) / colours.rows);
+            last = lower(page.rows * DepthOfPicture(colours) / colours.rows);
     }
     return {0, first, page.cols, page.rows - first - last};
 }
