@@ -2,6 +2,7 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
+#include "capture/imaging/light/printed_pictures.h"
 
 #include <algorithm>
 #include <cmath>
@@ -91,6 +92,24 @@ void AddEnclosed(cv::Mat &paper, const cv::Mat &even, const cv::Mat &colours)
     });
 }
 
+// A photograph has four corners. What is as pale as paper between them, and goes over into the
+// margin in places, belongs to it.
+void DropPalePartsOfPictures(cv::Mat &paper)
+{
+    constexpr double leastArea = 0.05, leastFilled = 0.4; // of the page, of the box around it
+    constexpr int corner = 8;
+    ForEachPart(~paper, [&](const cv::Mat &part, cv::Rect box, int area) {
+        if (area < leastArea * static_cast<double>(paper.total()) ||
+            area < leastFilled * box.area())
+            return;
+        for (const int x : {0, box.width - corner})
+            for (const int y : {0, box.height - corner})
+                if (cv::countNonZero(part(cv::Rect(x, y, corner, corner))) == 0)
+                    return;
+        paper(box).setTo(0);
+    });
+}
+
 // A pale photograph of sand or snow has gaps everywhere. So has most of a page in small print, but
 // no lesser part of its paper.
 bool IsMottled(const cv::Mat &part, cv::Size page)
@@ -176,6 +195,7 @@ cv::Mat FindBarePaper(const cv::Mat &colours)
     DropTinted(paper, colours, rim);
     if (cv::countNonZero(paper) > 0)
         AddEnclosed(paper, even, colours);
+    DropPalePartsOfPictures(paper);
     return paper;
 }
 
@@ -189,6 +209,23 @@ double ShareOfWriting(const cv::Mat &page, const cv::Mat &withoutWriting, const 
     cv::resize(paper, bare, fine, 0, 0, cv::INTER_NEAREST);
     written = bare & (BrightestChannel(written) < darker * BrightestChannel(ground));
     return cv::countNonZero(written) / std::max<double>(cv::countNonZero(bare), 1);
+}
+
+bool IsWrittenPaper(const cv::Mat &page)
+{
+    constexpr double mostColour = 0.2, leastBare = 0.4, mostlyBare = 0.7;
+    constexpr double someWriting = 0.004, muchWriting = 0.06;
+    if (page.channels() != 3)
+        return false;
+    const cv::Mat blank = WithoutWriting(page), colours = Logarithms(blank),
+                  paper = FindBarePaper(colours);
+    const double bare = cv::countNonZero(paper) / static_cast<double>(paper.total());
+    if (bare < leastBare)
+        return false;
+    const cv::Scalar usual = UsualColours(colours, paper);
+    const auto [least, most] = std::minmax({usual[0], usual[1], usual[2]});
+    return most - least < mostColour &&
+           ShareOfWriting(page, blank, paper) >= (bare < mostlyBare ? muchWriting : someWriting);
 }
 
 cv::Mat SpreadOverPrint(const cv::Mat &colours, const cv::Mat &paper)

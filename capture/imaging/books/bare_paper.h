@@ -31,6 +31,11 @@ cv::Mat FindBarePaper(const cv::Mat &colours);
 // How much of the paper is covered with letters, which no photograph has.
 double ShareOfWriting(const cv::Mat &page, const cv::Mat &withoutWriting, const cv::Mat &paper);
 
+// A binder or a photograph may hide the margins, and a shadow may lie over all of the page: bare
+// paper with writing is paper all the same. On the even ground of a photograph there may stand a
+// title.
+bool IsWrittenPaper(const cv::Mat &page);
+
 // The colours that the paper has or would have, also where something is printed on it.
 cv::Mat SpreadOverPrint(const cv::Mat &colours, const cv::Mat &paper);
 

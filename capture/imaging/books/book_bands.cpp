@@ -1,7 +1,6 @@
 #include "capture/imaging/books/book_bands.h"
 
 #include "capture/imaging/basics/picture_tools.h"
-#include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/books/bare_paper.h"
 #include "capture/imaging/light/printed_pictures.h"
 
@@ -49,28 +48,6 @@ int DepthOfBand(const cv::Mat1f &shares)
     if (depth == rim || depth == farthest || shares(depth + edge) > little)
         return 0;
     return depth + edge;
-}
-
-// A deep band without any colour, all of it about as dark as a shadow, is one. Pictures have lights
-// and depths.
-bool IsShadow(const cv::Mat &page, cv::Range rows)
-{
-    constexpr int columns = 48;
-    constexpr double leastDeep = 0.25; // of the page
-    constexpr double evenly = 0.75;    // of the light that is usual there
-    constexpr double mostColour = 0.12, mostly = 0.85;
-    if (rows.size() < leastDeep * page.rows)
-        return false;
-    cv::Mat small;
-    cv::resize(page.rowRange(rows), small, {4 * columns, 4 * columns}, 0, 0, cv::INTER_AREA);
-    cv::morphologyEx(small, small, cv::MORPH_CLOSE, cv::Mat::ones(5, 5, CV_8U)); // without writing
-    cv::resize(small, small, {columns, columns}, 0, 0, cv::INTER_AREA);
-    const cv::Mat light = BrightestChannel(small);
-    std::vector<uchar> values(light.begin<uchar>(), light.end<uchar>());
-    const double usual = Quantile(values, 0.5);
-    const cv::Mat isEven = (light > evenly * usual) & (light < usual / evenly) &
-                           (light - DarkestChannel(small) < mostColour * usual);
-    return cv::mean(isEven)[0] > mostly * 255;
 }
 
 double ShareOf(const cv::Mat &mask)
@@ -133,6 +110,16 @@ int DepthOfPicture(const cv::Mat &colours)
     return 0;
 }
 
+// How deep a band is that was found there: none where it covers much of the page and has writing on
+// it, for that lies in a shadow.
+int DepthUnlessShadow(const cv::Mat &page, cv::Range rows)
+{
+    constexpr double leastDeep = 0.25; // of the page
+    const bool isShadow =
+        rows.size() >= leastDeep * page.rows && IsWrittenPaper(page.rowRange(rows));
+    return isShadow ? 0 : rows.size();
+}
+
 } // namespace
 
 cv::Rect WithoutBands(const cv::Mat &page)
@@ -144,17 +131,18 @@ cv::Rect WithoutBands(const cv::Mat &page)
     const int above = DepthOfBand(down), below = DepthOfBand(up);
     if (above + below > size.height * 3 / 4)
         return {{}, page.size()};
-    int first = page.rows * above / size.height, last = page.rows * below / size.height;
-    if (IsShadow(page, {0, first}))
-        first = 0;
-    if (IsShadow(page, {page.rows - last, page.rows}))
-        last = 0;
+    const auto upper = [&](int rows) { return DepthUnlessShadow(page, {0, rows}); };
+    const auto lower = [&](int rows) {
+        return DepthUnlessShadow(page, {page.rows - rows, page.rows});
+    };
+    int first = upper(page.rows * above / size.height),
+        last = lower(page.rows * below / size.height);
     if (first == 0 && last == 0 && page.channels() == 3) {
         cv::Mat colours = Logarithms(WithoutWriting(page));
-        first = page.rows * DepthOfPicture(colours) / colours.rows;
+        first = upper(page.rows * DepthOfPicture(colours) / colours.rows);
         cv::flip(colours, colours, 0);
         if (first == 0)
-            last = page.rows * DepthOfPicture(colours) / colours.rows;
+            last = lower(page.rows * DepthOfPicture(colours) / colours.rows);
     }
     return {0, first, page.cols, page.rows - first - last};
 }

@@ -18,9 +18,9 @@ constexpr int fine = 3 * blocks, rim = 4; // of these the outermost ones, withou
 
 // How much darker each column is than those at a distance on either side, block by block, as a
 // logarithm of the light. One block may count only so much.
-cv::Mat DepthOfValleys(const cv::Mat &light, int distance, int reach)
+cv::Mat DepthOfValleys(const cv::Mat &light, int distance, int reach, double most = 0.2)
 {
-    constexpr double most = 0.2, least = -0.1;
+    constexpr double least = -0.1;
     const auto shifted = [&](int by) {
         const int middle = light.cols / 2 + by;
         return light.colRange(middle - reach, middle + reach + 1);
@@ -48,6 +48,13 @@ int HighestColumn(const cv::Mat &row, double &highest)
     cv::Point at;
     cv::minMaxLoc(row, nullptr, &highest, nullptr, &at);
     return at.x;
+}
+
+// Of the curve through three values, how far from the one in the middle.
+float TopOfBend(const float *middle)
+{
+    const float before = middle[0] - middle[-1], after = middle[0] - middle[1];
+    return (before - after) / (2 * std::max(before + after, 1e-6f));
 }
 
 // The logarithm of the light, in that many blocks down the page.
@@ -93,6 +100,32 @@ int FindGutter(const cv::Mat &flat, int supposed)
     const cv::Mat bottom = cv::min(MeanRow(DepthOfValleys(page, closer, reach)),
                                    MeanRow(DepthOfValleys(rims, closer, reach)));
     return supposed - reach + around.start + HighestColumn(bottom.colRange(around), deepest);
+}
+
+double LeanOfGutter(const cv::Mat &flat, int gutter)
+{
+    constexpr double near = 0.008, narrow = 0.007; // of the book's width
+    constexpr double leastDepth = 0.05, any = 10;
+    constexpr size_t fewest = blocks / 2;
+    const int reach = cvCeil(near * flat.cols), distance = std::max(2, cvRound(narrow * flat.cols));
+    const cv::Range band(gutter - reach - distance, gutter + reach + distance + 1);
+    if (band.start < 0 || band.end > flat.cols || flat.rows < blocks)
+        return 0;
+    const cv::Mat valleys =
+        DepthOfValleys(LightIn(blocks, flat.colRange(band)), distance, reach, any);
+    std::vector<cv::Point2f> bottoms;
+    for (int y = 1; y < blocks - 1; y++) { // the outermost ones may show the desk
+        double deepest = 0;
+        const int x = HighestColumn(valleys.row(y), deepest);
+        if (deepest >= leastDepth && x > 0 && x < 2 * reach)
+            bottoms.emplace_back(TopOfBend(valleys.ptr<float>(y) + x) + x, y);
+    }
+    if (bottoms.size() < fewest)
+        return 0;
+    cv::Vec4f line;
+    cv::fitLine(bottoms, line, cv::DIST_WELSCH, 0, 0.01, 0.01);
+    const double lean = blocks * line[0] / line[1];
+    return std::abs(lean) < 2 * reach ? lean : 0;
 }
 
 int FindFold(const cv::Mat &flat, int supposed)
@@ -149,8 +182,8 @@ bool IsUnprinted(const cv::Mat &flat, int column)
 
 int FindSeam(const cv::Mat &flat, int supposed)
 {
-    constexpr double near = 0.035, side = 0.0015; // of the book's width
-    constexpr double clear = 3, sharper = 2;      // in gray levels, and than what lies around it
+    constexpr double near = 0.035, side = 0.0008; // of the book's width
+    constexpr double clear = 1.5, sharper = 2;    // in gray levels, and than what lies around it
     constexpr size_t mostUnclear = blocks / 4;
     const int reach = cvRound(near * flat.cols), beside = std::max(2, cvRound(side * flat.cols));
     const cv::Range band(supposed - reach - 3 * beside, supposed + reach + 3 * beside + 1);

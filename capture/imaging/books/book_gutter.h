@@ -9,6 +9,10 @@ namespace pagecam
 // it, from top to bottom. -1 when there is none near the supposed one.
 int FindGutter(const cv::Mat &flat, int supposed);
 
+// How many columns further to the right a gutter that was found there is at the bottom of the pages
+// than at their top.
+double LeanOfGutter(const cv::Mat &flat, int gutter);
+
 // The column in which a line, or a change of colours, goes from the top of the pages to their
 // bottom: the fold of a book that lies flat. -1 when there is none near the supposed one.
 int FindFold(const cv::Mat &flat, int supposed);

@@ -328,6 +328,9 @@ void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
     const FlatGrid grid(book.shape, photograph.size(), scale);
     const cv::Mat flat = grid.Flatten(photograph, {0, grid.Size().width});
     ShowStep("flattened by its outline", flat);
+    const int supposed = grid.ColumnOf(0), gutter = FindGutter(flat, supposed);
+    if (gutter >= 0)
+        book.shape.LeanSpine(LeanOfGutter(flat, gutter) / (scale * photograph.cols));
     BookFit fit(book.shape, small.size());
     const double height = 2 * book.shape[BookShape::HalfHeight] * small.cols;
     for (const RowStep &step : MeasureRows(ToGray(flat), grid)) {
@@ -335,7 +338,6 @@ void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
         fit.PullRow(step.first, step.second, step.down, lower,
                     rowWeight * Belief(lower, rowSpread));
     }
-    const int supposed = grid.ColumnOf(0), gutter = FindGutter(flat, supposed);
     const int spine = gutter >= 0 ? gutter : FindFold(flat, supposed);
     if (spine >= 0) {
         const double right = (spine - supposed) * small.cols / (scale * photograph.cols);

@@ -2,6 +2,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -48,7 +49,8 @@ BookShape::Upright BookShape::UprightAt(double along) const
 
 cv::Vec3d BookShape::Project(double along, double height, double y) const
 {
-    const double x = along * m_parts(along < 0 ? LeftWidth : RightWidth);
+    const double lean = m_lean * (1 - std::min(std::abs(along), 1.0)) / (2 * m_parts(HalfHeight));
+    const double x = along * m_parts(along < 0 ? LeftWidth : RightWidth) + lean * y;
     const double c = std::cos(m_parts(Turn)), s = std::sin(m_parts(Turn));
     const double flatX = c * x - s * y + m_parts(CentreX), flatY = s * x + c * y + m_parts(CentreY);
     const double across = m_parts(TiltAcross), down = m_parts(TiltDown); // small angles

@@ -32,6 +32,9 @@ public:
     double &operator[](int part) { return m_parts(part); }
     double operator[](int part) const { return m_parts(part); }
     void Change(const Parts &by) { m_parts += by; }
+    // Pages never lie quite alike: moves the lower end of the spine to the right and the upper end
+    // to the left, together that far. The outer sides stay.
+    void LeanSpine(double by) { m_lean += by; }
 
     // Along the spread from the left edge (-1) over the spine (0) to the right edge (1); down the
     // page from its upper (0) to its lower edge (1).
@@ -51,6 +54,7 @@ private:
     cv::Vec3d Project(double along, double height, double y) const;
 
     Parts m_parts = Parts::zeros();
+    double m_lean = 0;
 };
 
 // What the book covers of a picture with a border around it: 255 there, else 0.

@@ -38,12 +38,15 @@ cv::Mat WithoutLines(const cv::Mat &dark)
 }
 
 // How much of the desk may show: the outline of the pages is known to a few pixels. The pages below
-// show as a strip all along the side.
+// show as a strip along the side, or from one of its corners on.
 int DepthOfDesk(const cv::Mat &dark, int usual)
 {
-    constexpr double nearlyAll = 0.7 * 255, little = 0.2 * 255;
-    const bool isStrip =
-        cv::mean(dark.row(usual))[0] > nearlyAll && cv::mean(dark.row(2 * usual))[0] < little;
+    constexpr double nearlyAll = 0.7 * 255;
+    constexpr int parts = 20;
+    const cv::Mat strip = dark.row(usual) & ~dark.row(2 * usual);
+    const int shortest = std::max(dark.cols / parts, 1);
+    const bool isStrip = cv::mean(strip.colRange(0, shortest))[0] > nearlyAll ||
+                         cv::mean(strip.colRange(strip.cols - shortest, strip.cols))[0] > nearlyAll;
     return isStrip ? 2 * usual : usual;
 }
 

@@ -180,51 +180,51 @@ void Lighten(cv::Mat page, int reach)
 }
 
 // By how much the fold, in one column of the logarithms of the colours, is darker than the paper in
-// another. None where the rows say different things, or it ends before the page does: that is
-// print.
-std::optional<cv::Scalar> LostInFold(const cv::Mat &colours, int fold, int paper)
+// another, from the top of the page to its bottom. None where the rows say different things, or it
+// ends before the page does: that is print.
+std::optional<cv::Mat> LostInFold(const cv::Mat &colours, int fold, int paper)
 {
-    constexpr float mostApart = 0.25f, noticeable = 0.04f;
+    constexpr float mostApart = 0.4f, noticeable = 0.04f; // shadows may cross the fold
     constexpr double leastLost = -0.3, mostLostThere = 1.5;
-    cv::Scalar lost;
-    for (int channel = 0; channel < 3; channel++) {
-        std::vector<float> darker;
-        for (int i = 0; i < blocks; i++)
-            darker.push_back(colours.at<cv::Vec3f>(i, paper)[channel] -
-                             colours.at<cv::Vec3f>(i, fold)[channel]);
+    constexpr int around = 5;
+    cv::Mat lost = colours.col(paper) - colours.col(fold), channels[3];
+    cv::split(lost, channels);
+    for (const cv::Mat1f channel : channels) {
+        std::vector<float> darker(channel.begin(), channel.end());
         const float atEnds = std::max(darker.front(), darker.back());
         std::sort(darker.begin(), darker.end());
         if (darker[blocks - 2] - darker[1] >= mostApart ||
             (darker[blocks / 2] > noticeable && atEnds < darker[blocks / 2] / 2))
             return {};
-        lost[channel] = std::clamp<double>(darker[blocks / 2], leastLost, mostLostThere);
     }
-    return lost;
+    cv::medianBlur(lost, lost, around);
+    cv::blur(lost, lost, {1, around});
+    return cv::min(cv::max(lost, cv::Scalar::all(leastLost)), cv::Scalar::all(mostLostThere));
 }
 
-// The fold itself may stay as a line: it is as dark, or as tinted, from the top of the page to its
-// bottom. It gets the colours of the paper beside it, which is brighter than a frame or a picture
-// there. A printed line ends before the page does.
+// The fold itself may stay as a line from the top of the page to its bottom. It gets the colours of
+// the paper beside it, which is brighter than a frame or a picture there.
 void ClearFold(cv::Mat side)
 {
     constexpr double farthest = 0.02; // of the page's width
-    const int width = cvRound(farthest * side.cols), seen = 2 * width;
+    const int width = cvRound(farthest * side.cols), first = width / 4, seen = 2 * width;
     cv::Mat colours, columns;
     cv::morphologyEx(side.colRange(0, seen), colours, cv::MORPH_CLOSE,
                      cv::Mat::ones(side.rows / blocks / 2, 1, CV_8U)); // without writing
-    cv::reduce(ToGray(side.colRange(width / 2, seen)), columns, 0, cv::REDUCE_AVG, CV_32F);
+    cv::reduce(ToGray(side.colRange(first, seen)), columns, 0, cv::REDUCE_AVG, CV_32F);
     cv::Point paper;
     cv::minMaxLoc(columns, nullptr, nullptr, nullptr, &paper);
     cv::resize(colours, colours, {seen, blocks}, 0, 0, cv::INTER_AREA);
     colours.convertTo(colours, CV_32FC3, 1, 2);
     cv::log(colours, colours);
     for (int x = 0; x < width; x++) {
-        const std::optional<cv::Scalar> lost = LostInFold(colours, x, width / 2 + paper.x);
+        const std::optional<cv::Mat> lost = LostInFold(colours, x, first + paper.x);
         if (!lost)
             continue;
-        const cv::Scalar gain(std::exp((*lost)[0]), std::exp((*lost)[1]), std::exp((*lost)[2]));
-        cv::Mat column = side.col(x);
-        cv::multiply(column, gain, column);
+        cv::Mat gain, column = side.col(x);
+        cv::exp(*lost, gain);
+        cv::resize(gain, gain, column.size());
+        cv::multiply(column, gain, column, 1, CV_8U);
     }
 }
 

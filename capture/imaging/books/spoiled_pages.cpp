@@ -20,31 +20,22 @@ namespace pagecam
 namespace
 {
 
-// Whether the clean-up took a gray photograph for paper in a shadow: a large part of the page was
-// darker than paper, came out white, and has no writing on it.
-bool IsBleached(const cv::Mat &cleaned, const cv::Mat &blankBefore, const cv::Mat &blankAfter,
-                double paper)
+// The even parts of a gray photograph look like paper in a shadow. But paper is written on, or has
+// a picture amid its margins.
+bool IsGrayPhotograph(const cv::Mat &page, const cv::Mat &blank, const Margins &margins,
+                      double paper)
 {
-    constexpr double darker = 0.85, leastShare = 0.25, mostWriting = 0.005;
-    constexpr int white = 248, ink = 140;
-    const cv::Size size(192, 272);
-    cv::Mat before, after, writing;
-    cv::resize(blankBefore, before, size, 0, 0, cv::INTER_AREA);
-    cv::resize(blankAfter, after, size, 0, 0, cv::INTER_AREA);
-    cv::Mat bleached =
-        (BrightestChannel(before) < darker * paper) & (DarkestChannel(after) >= white);
-    cv::morphologyEx(bleached, bleached, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
-    if (cv::countNonZero(bleached) < leastShare * size.area())
-        return false;
-    cv::resize(cleaned, writing, size * 4, 0, 0, cv::INTER_AREA);
-    cv::resize(DarkestChannel(writing) < ink, writing, size, 0, 0, cv::INTER_AREA);
-    cv::Mat parts, boxes, centres;
-    const int count = cv::connectedComponentsWithStats(bleached, parts, boxes, centres);
-    for (int part = 1; part < count; part++)
-        if (boxes.at<int>(part, cv::CC_STAT_AREA) >= leastShare * size.area() &&
-            cv::mean(writing, parts == part)[0] < mostWriting * 255)
-            return true;
-    return false;
+    constexpr double darker = 0.85;
+    return margins.light < darker * paper && !HasPictureOnPaper(blank) && !IsWrittenPaper(page);
+}
+
+// Lamps tint all paper, and it is meant to be white. What has more colour than that may keep it.
+bool IsCream(const Margins &cleaned)
+{
+    constexpr double bright = 240, slightTint = 0.75;
+    const cv::Scalar &colour = cleaned.colour;
+    return cleaned.light >= bright &&
+           std::min({colour[0], colour[1], colour[2]}) >= slightTint * cleaned.light;
 }
 
 // A page of pictures may show too little paper to tell its light everywhere. Its margins become
@@ -59,26 +50,6 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
         gain[channel] = 255 / std::max(margins.colour[channel], 1.0);
     cv::multiply(page, gain, white);
     return white;
-}
-
-// A binder or a photograph may hide the margins, and a shadow may lie over all of the page: bare
-// paper with writing is paper all the same. On the even ground of a photograph there may stand a
-// title.
-bool IsWrittenPaper(const cv::Mat &page)
-{
-    constexpr double mostColour = 0.2, leastBare = 0.4, mostlyBare = 0.7;
-    constexpr double someWriting = 0.004, muchWriting = 0.06;
-    if (page.channels() != 3)
-        return false;
-    const cv::Mat blank = WithoutWriting(page), colours = Logarithms(blank),
-                  paper = FindBarePaper(colours);
-    const double bare = cv::countNonZero(paper) / static_cast<double>(paper.total());
-    if (bare < leastBare)
-        return false;
-    const cv::Scalar usual = UsualColours(colours, paper);
-    const auto [least, most] = std::minmax({usual[0], usual[1], usual[2]});
-    return most - least < mostColour &&
-           ShareOfWriting(page, blank, paper) >= (bare < mostlyBare ? muchWriting : someWriting);
 }
 
 // Whether both pages' margins have one colour, though something may lie over those of one.
@@ -154,13 +125,14 @@ void RestorePage(const cv::Mat &original, cv::Mat cleaned, const CleanPart &part
     const cv::Mat page = original(part.part);
     cv::Mat rest = cleaned(part.part).clone();
     const cv::Mat before = WithoutWriting(page), after = WithoutWriting(rest);
-    if (IsBleached(rest, before, after, areAlike ? part.margins.light : paper) &&
-        !HasPictureOnPaper(before) && !IsWrittenPaper(page))
+    const Margins cleanMargins = LookAtMargins(rest);
+    if (!areAlike && IsGrayPhotograph(page, before, part.margins, paper))
         ExposedLike(page, other).copyTo(rest);
-    else if (areAlike && LookAtMargins(rest).light < white)
+    else if (areAlike && cleanMargins.light < white)
         WithWhiteMargins(page, part.margins).copyTo(rest);
     else
-        RestoreLostPrint(page, rest, before, after, areAlike && isOtherWhite);
+        RestoreLostPrint(page, rest, before, after,
+                         (areAlike && isOtherWhite) || IsCream(cleanMargins));
     rest.copyTo(cleaned(part.part));
     for (const cv::Range &band :
          {cv::Range(0, part.part.y), cv::Range(part.part.br().y, original.rows)})

@@ -1,3 +1,4 @@
+#include "capture/imaging/books/bare_paper.h"
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/dewarp_image.h"
@@ -507,6 +508,17 @@ TEST(BookTest, AStraightShadowAcrossBothPagesIsNoPrintedBand)
         EXPECT_GT(cv::mean(page(cv::Rect(page.cols / 2, page.rows - 40, 200, 20)))[1], 240);
 }
 
+// It gets darker further in, and ends softly between two rows of words.
+TEST(BookTest, ASoftShadowOverHalfAPageIsNoPrintedPictureEither)
+{
+    constexpr int end = 1000, softness = 100;
+    cv::Mat shadowed = Print(1, false);
+    for (int y = 0; y < end + softness; y++)
+        shadowed.row(y) *= y < end ? 0.2 + 0.3 * y / end : 0.5 + 0.5 * (y - end) / softness;
+    const cv::Mat cleaned = WithoutBackground(shadowed, shadowed);
+    EXPECT_GT(cv::mean(cleaned(cv::Rect(30, 500, 60, 400)))[1], 240);
+}
+
 // The picture's edge is much clearer than the paper's, and only a few pixels away from it.
 TEST(BookTest, ANarrowMarginOnAPaleDeskIsPartOfThePage)
 {
@@ -762,6 +774,27 @@ TEST(BookTest, ThePagesArePartedAtTheFoldAndNotWhereTheShadowIsDeepest)
     EXPECT_EQ(pagecam::FindSeam(cv::Mat(2000, 2800, CV_8UC3, kPaper), deepest), -1);
 }
 
+// Straight cuts would leave slivers of one page on the other, and a dark strip.
+TEST(BookTest, TheFoldStandsUprightHoweverItLeans)
+{
+    for (const int lean : {-12, 0, 9}) {
+        cv::Mat flat(1000, 1400, CV_8UC3);
+        for (int y = 0; y < flat.rows; y++)
+            for (int x = 0; x < flat.cols; x++) {
+                const double fold = 700 + lean * (y / 1000.0 - 0.5);
+                flat.at<cv::Vec3b>(y, x) =
+                    cv::Vec3b::all(cvRound(230 - 180 * std::exp(-std::abs(x - fold) / 25)));
+            }
+        EXPECT_NEAR(pagecam::LeanOfGutter(flat, 700), lean, 1);
+    }
+    pagecam::BookShape shape;
+    shape[pagecam::BookShape::HalfHeight] = 0.25;
+    shape[pagecam::BookShape::LeftWidth] = shape[pagecam::BookShape::RightWidth] = 0.4;
+    shape.LeanSpine(0.01);
+    EXPECT_NEAR(shape.At(0, 1).x - shape.At(0, 0).x, 0.01, 1e-6);
+    EXPECT_NEAR(shape.At(1, 1).x - shape.At(1, 0).x, 0, 1e-6);
+}
+
 // Light glances off a black page where that bends.
 TEST(BookTest, ABrightStreakBesideTheFoldIsNotTakenForIt)
 {
@@ -822,6 +855,21 @@ TEST(BookTest, APhotographUpToTheEdgesKeepsItsPalePart)
     const cv::Mat cleaned = WithoutBackground(print, page).colRange(1400, 2800);
     EXPECT_LT(cv::mean(cleaned(cv::Rect(50, 50, 600, 500)))[1], 225);
     EXPECT_GT(cv::mean(cleaned(cv::Rect(50, 630, 1300, 40)))[1], 250);
+}
+
+// Snow that is as bright as the paper beside it.
+TEST(BookTest, APalePartAtAPicturesEdgeIsNoPaper)
+{
+    cv::Mat page(2000, 1400, CV_8UC3, kPaper * 0.85);
+    const cv::Rect picture(200, 300, 1000, 1200), snow(200, 900, 800, 300);
+    page(picture).setTo(cv::Scalar(150, 90, 40));
+    page(snow).setTo(kPaper * 0.85);
+    const cv::Mat blank = WithoutWriting(page);
+    cv::Mat paper;
+    cv::resize(pagecam::FindBarePaper(pagecam::Logarithms(blank)), paper, page.size(), 0, 0,
+               cv::INTER_NEAREST);
+    EXPECT_EQ(cv::countNonZero(paper(snow)), 0);
+    EXPECT_GT(cv::mean(paper(cv::Rect(40, 900, 100, 300)))[0], 250);
 }
 
 // Cleaning takes both for paper in a shadow; only what ends sharply inside the margins is print.
