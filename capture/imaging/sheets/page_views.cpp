@@ -95,30 +95,34 @@ Odds MovedBack(const Odds &told, const Move &move, cv::Size picture, const Odds 
     return {moveBack(told.sheet, beyond.sheet), moveBack(told.overEdge, beyond.overEdge)};
 }
 
-// Moves a sheet that lies askew so that it lies straight.
+// Moves a sheet that lies askew so that it lies straight, and a small one nearer.
 Move Straighten(const Odds &odds, cv::Size picture)
 {
-    constexpr double noticeable = 8;    // degrees
-    constexpr double leastFilled = 0.8; // of the box around a sheet
-    constexpr double room = 0.94;       // in the picture, for the sheet
+    constexpr double leastFilled = 0.8;              // of the box around a sheet
+    constexpr double noticeable = 8;                 // degrees
+    constexpr double usual = 0.6, mostFilled = 0.94; // of the picture, by a sheet
+    constexpr double muchNearer = 1.5;
     const std::vector<cv::Point2f> sheet =
         RegionOnMap(ToLikeliness(odds.sheet), CellOf(odds.sheet.size(), picture));
     if (sheet.empty())
         return Move::eye();
     const cv::RotatedRect box = cv::minAreaRect(sheet);
-    const double degrees = std::remainder(box.angle, 90);
-    if (std::abs(degrees) < noticeable || cv::contourArea(sheet) < leastFilled * box.size.area())
+    if (cv::contourArea(sheet) < leastFilled * box.size.area())
         return Move::eye();
+    const double degrees = std::remainder(box.angle, 90);
     std::vector<cv::Point2f> straight;
     cv::transform(sheet, straight, Turn(degrees, 1, box.center, picture).get_minor<2, 3>(0, 0));
     const cv::Rect2f upright = cv::boundingRect(straight);
-    const double scale = std::min(
-        {1.0, room * picture.width / upright.width, room * picture.height / upright.height});
+    const double fitting = std::min(picture.width / upright.width, picture.height / upright.height);
+    const bool isSmall = usual * fitting > muchNearer;
+    if (std::abs(degrees) < noticeable && !isSmall)
+        return Move::eye();
+    const double scale = isSmall ? usual * fitting : std::min(1.0, mostFilled * fitting);
     return Turn(degrees, scale, box.center, picture);
 }
 
-// It knows sheets best that lie straight. When in doubt it looks again from other sides of the
-// desk, and in a mirror: such views seldom err alike.
+// It knows sheets best that are large and lie straight. When in doubt it looks again from other
+// sides of the desk, and in a mirror: such views seldom err alike.
 std::vector<Odds> LookAt(const cv::Mat &picture)
 {
     const cv::Size size = picture.size();
