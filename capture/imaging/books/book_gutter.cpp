@@ -68,52 +68,55 @@ cv::Mat LightIn(int rows, const cv::Mat &flat)
     return light;
 }
 
-// How much steeper the colours change, near the supposed seam, than beside there: light on bent paper
-// changes softly.
+// How much steeper the colours change than beside there, in all places near the supposed seam:
+// light on bent paper changes softly.
 class SeamEdges
 {
 public:
-    SeamEdges(const cv::Mat &flat, int supposed, int reach, int more)
-        : m_supposed(supposed), m_reach(reach), m_more(more)
+    SeamEdges(const cv::Mat &flat, int supposed, int reach, int farthestLean)
+        : m_supposed(supposed),
+          m_reach(reach),
+          m_border(farthestLean / 2 + 1),
+          m_beside(std::max(2, cvRound(side * flat.cols)))
     {
-        constexpr double side = 0.0008; // of the book's width
-        m_beside = std::max(2, cvRound(side * flat.cols));
-        const int around = reach + more + 3 * m_beside;
+        const int around = reach + m_border + 3 * m_beside;
         const cv::Range band(supposed - around, supposed + around + 1);
         if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
             return;
-        m_page = EdgesIn(blocks, flat.colRange(band)).rowRange(1, blocks - 1);
+        m_page = EdgesIn(blocks, flat.colRange(band));
         m_rims = EdgesIn(fine, flat.colRange(band));
     }
 
     bool AreEmpty() const { return m_page.empty(); }
 
-    // Of all lines that lean by so many columns the one that is an edge nearly everywhere.
     struct Line
     {
-        int column = -1, lean = 0;
-        double height = 0, usual = 0;
+        Seam seam;
+        double height, usual; // of the edge there, and of all
     };
+    // Of the lines that lean so far, the one that is the clearest edge nearly everywhere.
     Line Clearest(int lean) const
     {
         constexpr size_t mostUnclear = blocks / 4;
         cv::Mat sorted;
-        cv::sort(Upright(m_page, lean, 1. / blocks), sorted,
+        cv::sort(Upright(m_page, lean).rowRange(1, blocks - 1), sorted,
                  cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
         // Frames end before the page does.
-        cv::Mat1f edges =
-            cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(Upright(m_rims, lean, 0))));
+        cv::Mat1f edges = cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(Upright(m_rims, lean))));
         cv::blur(edges, edges, {2 * m_beside + 1, 1}); // a line has two
-        Line line{-1, lean, 0, Median(std::vector<float>(edges.begin(), edges.end()))};
+        const double usual = Median(std::vector<float>(edges.begin(), edges.end()));
         for (int x = 0; x < edges.cols; x++) { // the lines of a map may go from top to bottom
             const float off = static_cast<float>(x - m_reach) / static_cast<float>(m_reach);
             edges(x) *= 1 - off * off / 2;
         }
-        line.column = m_supposed - m_reach + HighestColumn(edges, line.height);
-        return line;
+        double highest = 0;
+        const int at = HighestColumn(edges, highest);
+        return {{m_supposed - m_reach + at, lean}, highest, usual};
     }
 
 private:
+    static constexpr double side = 0.0008; // of the book's width
+
     cv::Mat EdgesIn(int rows, const cv::Mat &band) const
     {
         cv::Mat colours;
@@ -127,19 +130,18 @@ private:
         return BrightestChannel(cv::abs(here - around / 2));
     }
 
-    // The first row lies that part of the height below the top.
-    cv::Mat Upright(const cv::Mat &edges, int lean, double above) const
+    // Lines that lean so far stand upright in it.
+    cv::Mat Upright(const cv::Mat &edges, int lean) const
     {
         cv::Mat upright(edges.rows, 2 * m_reach + 1, edges.type());
         for (int y = 0; y < edges.rows; y++) {
-            const double down = above + (1 - 2 * above) * (y + 0.5) / edges.rows;
-            const int first = m_more + cvRound(lean * (down - 0.5));
+            const int first = m_border + cvRound(lean * ((y + 0.5) / edges.rows - 0.5));
             edges.row(y).colRange(first, first + upright.cols).copyTo(upright.row(y));
         }
         return upright;
     }
 
-    int m_supposed, m_reach, m_more, m_beside;
+    const int m_supposed, m_reach, m_border, m_beside;
     cv::Mat m_page, m_rims;
 };
 
@@ -261,21 +263,17 @@ Seam FindSeam(const cv::Mat &flat, int supposed)
     constexpr double clear = 1.5, sharper = 2; // in gray levels, and than what lies around it
     constexpr double clearer = 1.3;            // a seam that leans, than an upright one
     const int reach = cvRound(near * flat.cols), lean = cvRound(farthestLean * flat.cols);
-    const SeamEdges edges(flat, supposed, reach, lean / 2 + 1);
+    const SeamEdges edges(flat, supposed, reach, lean);
     if (edges.AreEmpty())
         return {};
     SeamEdges::Line best = edges.Clearest(0);
-    double least = clearer * best.height;
+    const double least = clearer * best.height;
     for (int by = -lean; by <= lean; by++) {
         const SeamEdges::Line line = edges.Clearest(by);
-        if (line.height > least) {
+        if (line.height > std::max(least, best.height))
             best = line;
-            least = line.height;
-        }
     }
-    if (best.height < std::max(clear, sharper * best.usual))
-        return {};
-    return {best.column, best.lean};
+    return best.height < std::max(clear, sharper * best.usual) ? Seam() : best.seam;
 }
 
 } // namespace pagecam

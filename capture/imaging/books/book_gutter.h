@@ -21,8 +21,8 @@ int FindFold(const cv::Mat &flat, int supposed);
 bool IsUnprinted(const cv::Mat &flat, int column);
 
 // Where exactly one page ends and the other begins, halfway down the pages: a sharp line or change
-// of colours goes from top to bottom there. It may lie that many columns further to the right at the
-// bottom than at the top.
+// of colours goes from top to bottom there. It may lie that many columns further to the right at
+// the bottom than at the top.
 struct Seam
 {
     int column = -1; // when there is none near the supposed one
