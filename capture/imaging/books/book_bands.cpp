@@ -139,7 +139,8 @@ cv::Rect WithoutBands(const cv::Mat &page)
         last = lower(page.rows * below / size.height);
     if (page.channels() == 3) { // the dark part of a sky may look like a band
         cv::Mat colours = Logarithms(WithoutWriting(page));
-        first = std::max(first, upper(page.rows * DepthOfPicture(colours) / colours.rows));
+        if (last == 0)
+            first = std::max(first, upper(page.rows * DepthOfPicture(colours) / colours.rows));
         cv::flip(colours, colours, 0);
         if (first == 0)
             last = std::max(last, lower(page.rows * DepthOfPicture(colours) / colours.rows));

@@ -128,7 +128,8 @@ int PartPages(const cv::Mat &photograph, FoundBook book, int margin, FlatSpread 
         return seam.column;
     book.shape.LeanSpine(static_cast<double>(seam.lean) / photograph.cols);
     spread = Flatten(photograph, book.shape, margin);
-    return FindPageEdge(spread.picture, book, spread.spine).column;
+    const int upright = FindSeam(spread.picture, spread.spine).column;
+    return upright >= 0 ? upright : seam.column;
 }
 
 // The sheets of a binder without its cover and its rings: the second page begins where the first
