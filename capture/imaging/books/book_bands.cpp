@@ -70,7 +70,7 @@ bool IsBlank(const cv::Mat &row)
 bool FillsEdges(const cv::Mat &colours, const cv::Mat &paper)
 {
     constexpr int inset = 8; // the desk may show before
-    constexpr double differs = 0.05, mostOfEdge = 0.5, nearlyAllOfSide = 0.8, leastUneven = 0.2;
+    constexpr double differs = 0.05, mostOfEdge = 0.5, nearlyAllOfSide = 0.8, leastUneven = 0.1;
     const cv::Mat off = colours - cv::repeat(paper, colours.rows, 1);
     const cv::Mat edge = off.row(inset), left = off.col(inset).rowRange(inset, off.rows).t(),
                   right = off.col(off.cols - 1 - inset).rowRange(inset, off.rows).t();
@@ -137,12 +137,13 @@ cv::Rect WithoutBands(const cv::Mat &page)
     };
     int first = upper(page.rows * above / size.height),
         last = lower(page.rows * below / size.height);
-    if (first == 0 && last == 0 && page.channels() == 3) {
+    if (page.channels() == 3) { // the dark part of a sky may look like a band
         cv::Mat colours = Logarithms(WithoutWriting(page));
-        first = upper(page.rows * DepthOfPicture(colours) / colours.rows);
+        if (last == 0)
+            first = std::max(first, upper(page.rows * DepthOfPicture(colours) / colours.rows));
         cv::flip(colours, colours, 0);
         if (first == 0)
-            last = lower(page.rows * DepthOfPicture(colours) / colours.rows);
+            last = std::max(last, lower(page.rows * DepthOfPicture(colours) / colours.rows));
     }
     return {0, first, page.cols, page.rows - first - last};
 }

@@ -23,7 +23,7 @@ namespace pagecam
 namespace
 {
 
-constexpr int kNoSpine = -1;
+constexpr int kNoSpine = -1; // as a seam's column that wasn't found
 
 bool IsWide(const BookShape &shape)
 {
@@ -33,16 +33,16 @@ bool IsWide(const BookShape &shape)
 
 // Where the second page begins. Pages that lie so flat that no spine is seen stay together unless
 // there is room between their prints.
-int FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
+Seam FindPageEdge(const cv::Mat &flat, const FoundBook &book, int supposed)
 {
     if (!book.hasSpine && (!IsWide(book.shape) || !IsUnprinted(flat, supposed)))
-        return kNoSpine;
-    const int seam = FindSeam(flat, supposed);
-    if (seam >= 0 || !book.hasSpine)
-        return seam >= 0 ? seam : supposed;
+        return {};
+    const Seam seam = FindSeam(flat, supposed);
+    if (seam.column >= 0 || !book.hasSpine)
+        return seam.column >= 0 ? seam : Seam{supposed};
     // Where pictures hide the gutter, the pages' equal widths tell more than how they bend.
     const int gutter = FindGutter(flat, supposed);
-    return gutter >= 0 ? gutter : flat.cols / 2;
+    return {gutter >= 0 ? gutter : flat.cols / 2};
 }
 
 // How well the page map must agree. Lines of print may look like faint edges, and one page of a
@@ -119,6 +119,19 @@ FlatSpread Flatten(const cv::Mat &photograph, const BookShape &shape, int margin
     return spread;
 }
 
+// Where the second page begins. A seam that leans is stood upright: or slivers of one page would
+// stay on the other.
+int PartPages(const cv::Mat &photograph, FoundBook book, int margin, FlatSpread &spread)
+{
+    const Seam seam = FindPageEdge(spread.picture, book, spread.spine);
+    if (seam.lean == 0)
+        return seam.column;
+    book.shape.LeanSpine(static_cast<double>(seam.lean) / photograph.cols);
+    spread = Flatten(photograph, book.shape, margin);
+    const int upright = FindSeam(spread.picture, spread.spine).column;
+    return upright >= 0 ? upright : seam.column;
+}
+
 // The sheets of a binder without its cover and its rings: the second page begins where the first
 // one ends.
 int JoinSheets(const cv::Mat &photograph, BookShape shape, int margin, FlatSpread &spread)
@@ -151,7 +164,7 @@ bool CDewarpImage::Dewarp2Page(cv::Mat source, cv::Mat &destination, int &pageEd
     FlatSpread spread = Flatten(source, book.shape, margin);
     if (spread.picture.empty())
         return false;
-    pageEdge = spread.rings.empty() ? FindPageEdge(spread.picture, book, spread.spine)
+    pageEdge = spread.rings.empty() ? PartPages(source, book, margin, spread)
                                     : JoinSheets(source, book.shape, margin, spread);
     cv::Mat flat = spread.picture;
     if (pageEdge != kNoSpine) {

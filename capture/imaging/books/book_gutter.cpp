@@ -68,6 +68,83 @@ cv::Mat LightIn(int rows, const cv::Mat &flat)
     return light;
 }
 
+// How much steeper the colours change than beside there, in all places near the supposed seam:
+// light on bent paper changes softly.
+class SeamEdges
+{
+public:
+    SeamEdges(const cv::Mat &flat, int supposed, int reach, int farthestLean)
+        : m_supposed(supposed),
+          m_reach(reach),
+          m_border(farthestLean / 2 + 1),
+          m_beside(std::max(2, cvRound(side * flat.cols)))
+    {
+        const int around = reach + m_border + 3 * m_beside;
+        const cv::Range band(supposed - around, supposed + around + 1);
+        if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
+            return;
+        m_page = EdgesIn(blocks, flat.colRange(band));
+        m_rims = EdgesIn(fine, flat.colRange(band));
+    }
+
+    bool AreEmpty() const { return m_page.empty(); }
+
+    struct Line
+    {
+        Seam seam;
+        double height, usual; // of the edge there, and of all
+    };
+    // Of the lines that lean so far, the one that is the clearest edge nearly everywhere.
+    Line Clearest(int lean) const
+    {
+        constexpr size_t mostUnclear = blocks / 4;
+        cv::Mat sorted;
+        cv::sort(Upright(m_page, lean).rowRange(1, blocks - 1), sorted,
+                 cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
+        // Frames end before the page does.
+        cv::Mat1f edges = cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(Upright(m_rims, lean))));
+        cv::blur(edges, edges, {2 * m_beside + 1, 1}); // a line has two
+        const double usual = Median(std::vector<float>(edges.begin(), edges.end()));
+        for (int x = 0; x < edges.cols; x++) { // the lines of a map may go from top to bottom
+            const float off = static_cast<float>(x - m_reach) / static_cast<float>(m_reach);
+            edges(x) *= 1 - off * off / 2;
+        }
+        double highest = 0;
+        const int at = HighestColumn(edges, highest);
+        return {{m_supposed - m_reach + at, lean}, highest, usual};
+    }
+
+private:
+    static constexpr double side = 0.0008; // of the book's width
+
+    cv::Mat EdgesIn(int rows, const cv::Mat &band) const
+    {
+        cv::Mat colours;
+        cv::resize(band, colours, {band.cols, rows}, 0, 0, cv::INTER_AREA);
+        colours.convertTo(colours, CV_32F);
+        const auto shifted = [&](int by) {
+            const int first = (3 + by) * m_beside;
+            return colours.colRange(first, colours.cols - 6 * m_beside + first);
+        };
+        const cv::Mat here = shifted(1) - shifted(-1), around = shifted(3) - shifted(-3) - here;
+        return BrightestChannel(cv::abs(here - around / 2));
+    }
+
+    // Lines that lean so far stand upright in it.
+    cv::Mat Upright(const cv::Mat &edges, int lean) const
+    {
+        cv::Mat upright(edges.rows, 2 * m_reach + 1, edges.type());
+        for (int y = 0; y < edges.rows; y++) {
+            const int first = m_border + cvRound(lean * ((y + 0.5) / edges.rows - 0.5));
+            edges.row(y).colRange(first, first + upright.cols).copyTo(upright.row(y));
+        }
+        return upright;
+    }
+
+    const int m_supposed, m_reach, m_border, m_beside;
+    cv::Mat m_page, m_rims;
+};
+
 } // namespace
 
 int FindGutter(const cv::Mat &flat, int supposed)
@@ -180,41 +257,23 @@ bool IsUnprinted(const cv::Mat &flat, int column)
     return cv::countNonZero(BrightestChannel(lightest - darkest) > faint) <= mostPrinted;
 }
 
-int FindSeam(const cv::Mat &flat, int supposed)
+Seam FindSeam(const cv::Mat &flat, int supposed)
 {
-    constexpr double near = 0.035, side = 0.0008; // of the book's width
-    constexpr double clear = 1.5, sharper = 2;    // in gray levels, and than what lies around it
-    constexpr size_t mostUnclear = blocks / 4;
-    const int reach = cvRound(near * flat.cols), beside = std::max(2, cvRound(side * flat.cols));
-    const cv::Range band(supposed - reach - 3 * beside, supposed + reach + 3 * beside + 1);
-    if (band.start < 0 || band.end > flat.cols || flat.rows < fine)
-        return -1;
-    // How much steeper the colours change than beside there: light on bent paper changes softly.
-    const auto edgesIn = [&](int rows) {
-        cv::Mat colours;
-        cv::resize(flat.colRange(band), colours, {band.size(), rows}, 0, 0, cv::INTER_AREA);
-        colours.convertTo(colours, CV_32F);
-        const auto shifted = [&](int by) {
-            const int first = (3 + by) * beside;
-            return colours.colRange(first, first + 2 * reach + 1);
-        };
-        const cv::Mat here = shifted(1) - shifted(-1), around = shifted(3) - shifted(-3) - here;
-        return BrightestChannel(cv::abs(here - around / 2));
-    };
-    cv::Mat sorted;
-    cv::sort(edgesIn(blocks).rowRange(1, blocks - 1), sorted,
-             cv::SORT_EVERY_COLUMN | cv::SORT_ASCENDING);
-    // Frames end before the page does.
-    cv::Mat1f edges = cv::min(sorted.row(mostUnclear), MeanRow(RimsOf(edgesIn(fine))));
-    cv::blur(edges, edges, {2 * beside + 1, 1}); // a line has two
-    const double usual = Median(std::vector<float>(edges.begin(), edges.end()));
-    for (int x = 0; x < edges.cols; x++) { // the lines of a map may go from top to bottom
-        const float off = static_cast<float>(x - reach) / static_cast<float>(reach);
-        edges(x) *= 1 - off * off / 2;
+    constexpr double near = 0.035, farthestLean = 0.02; // of the book's width
+    constexpr double clear = 1.5, sharper = 2; // in gray levels, and than what lies around it
+    constexpr double clearer = 1.3;            // a seam that leans, than an upright one
+    const int reach = cvRound(near * flat.cols), lean = cvRound(farthestLean * flat.cols);
+    const SeamEdges edges(flat, supposed, reach, lean);
+    if (edges.AreEmpty())
+        return {};
+    SeamEdges::Line best = edges.Clearest(0);
+    const double least = clearer * best.height;
+    for (int by = -lean; by <= lean; by++) {
+        const SeamEdges::Line line = edges.Clearest(by);
+        if (line.height > std::max(least, best.height))
+            best = line;
     }
-    double highest = 0;
-    const int at = HighestColumn(edges, highest);
-    return highest < std::max(clear, sharper * usual) ? -1 : supposed - reach + at;
+    return best.height < std::max(clear, sharper * best.usual) ? Seam() : best.seam;
 }
 
 } // namespace pagecam

@@ -20,8 +20,14 @@ int FindFold(const cv::Mat &flat, int supposed);
 // Whether nothing is printed across a column, so that the pages may be parted there.
 bool IsUnprinted(const cv::Mat &flat, int column);
 
-// Where exactly one page ends and the other begins: a sharp line or change of colours goes from top
-// to bottom there. -1 when none does near the supposed column.
-int FindSeam(const cv::Mat &flat, int supposed);
+// Where exactly one page ends and the other begins, halfway down the pages: a sharp line or change
+// of colours goes from top to bottom there. It may lie that many columns further to the right at
+// the bottom than at the top.
+struct Seam
+{
+    int column = -1; // when there is none near the supposed one
+    int lean = 0;
+};
+Seam FindSeam(const cv::Mat &flat, int supposed);
 
 } // namespace pagecam

@@ -52,6 +52,17 @@ cv::Mat WithWhiteMargins(const cv::Mat &page, const Margins &margins)
     return white;
 }
 
+// The paper beside a picture tells the lamp's tint.
+cv::Mat WithoutTint(const cv::Mat &picture, const Margins &paper)
+{
+    cv::Scalar gain;
+    for (int channel = 0; channel < picture.channels(); channel++)
+        gain[channel] = paper.light / std::max(paper.colour[channel], 1.0);
+    cv::Mat untinted;
+    cv::multiply(picture, gain, untinted);
+    return untinted;
+}
+
 // Whether both pages' margins have one colour, though something may lie over those of one.
 bool AreOfOneColour(const Margins &one, const Margins &other)
 {
@@ -137,7 +148,8 @@ void RestorePage(const cv::Mat &original, cv::Mat cleaned, const CleanPart &part
     for (const cv::Range &band :
          {cv::Range(0, part.part.y), cv::Range(part.part.br().y, original.rows)})
         if (!band.empty())
-            ExposedLike(original.rowRange(band), part.margins).copyTo(cleaned.rowRange(band));
+            ExposedLike(WithoutTint(original.rowRange(band), part.margins), part.margins)
+                .copyTo(cleaned.rowRange(band));
 }
 
 } // namespace

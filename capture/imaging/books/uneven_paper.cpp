@@ -3,6 +3,7 @@
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/books/bare_paper.h"
+#include "capture/imaging/books/book_bands.h"
 #include "capture/imaging/light/printed_pictures.h"
 
 #include <opencv2/imgproc.hpp>
@@ -26,13 +27,23 @@ std::vector<float> ValuesOf(const cv::Mat1f &light, const cv::Mat &where)
     return values;
 }
 
+// Pictures that go up to the page's upper or lower edge from side to side.
+cv::Mat FindBands(const cv::Mat &page, cv::Size size)
+{
+    const cv::Rect rest = WithoutBands(page);
+    cv::Mat bands(size, CV_8U, cv::Scalar(255));
+    bands.rowRange(rest.y * size.height / page.rows, rest.br().y * size.height / page.rows)
+        .setTo(0);
+    return bands;
+}
+
 // Empty where a photograph may look the same: its tint varies, or its light does by more than a
 // shadow takes in a lit room, and nothing is written on it.
 cv::Mat FindPaper(const cv::Mat &page, const cv::Mat &blank, const cv::Mat &colours)
 {
     constexpr float sameTint = 0.06f, deepestShadow = 0.45f, deepestOnWriting = 0.9f;
     constexpr double leastShare = 0.3, leastOfRim = 0.85, leastWritten = 0.004;
-    cv::Mat paper = FindBarePaper(colours);
+    cv::Mat paper = FindBarePaper(colours) & ~FindBands(page, colours.size());
     cv::Mat1f channels[3];
     cv::split(colours, channels);
     const cv::Mat1f tint = channels[2] - channels[0];

@@ -770,8 +770,8 @@ TEST(BookTest, ThePagesArePartedAtTheFoldAndNotWhereTheShadowIsDeepest)
     for (int x = 1200; x < fold; x++)
         flat.col(x) *= 1 - 0.2 * std::exp(-std::pow((x - deepest) / 50.0, 2));
     cv::line(flat, {fold, 0}, {fold, flat.rows}, cv::Scalar::all(150), 3);
-    EXPECT_NEAR(pagecam::FindSeam(flat, deepest), fold, 6);
-    EXPECT_EQ(pagecam::FindSeam(cv::Mat(2000, 2800, CV_8UC3, kPaper), deepest), -1);
+    EXPECT_NEAR(pagecam::FindSeam(flat, deepest).column, fold, 6);
+    EXPECT_EQ(pagecam::FindSeam(cv::Mat(2000, 2800, CV_8UC3, kPaper), deepest).column, -1);
 }
 
 // Straight cuts would leave slivers of one page on the other, and a dark strip.
@@ -795,6 +795,29 @@ TEST(BookTest, TheFoldStandsUprightHoweverItLeans)
     EXPECT_NEAR(shape.At(1, 1).x - shape.At(1, 0).x, 0, 1e-6);
 }
 
+// Beside a dark photograph the fold is no valley of shadow.
+TEST(BookTest, WhereTheFoldLeansNoSliverOfAPhotographStaysOnTheOtherPage)
+{
+    constexpr int lean = 36;
+    for (const int way : {-1, 1}) {
+        cv::Mat text = Print(1, false), photograph = PictureOnPaper(kPaper, 0);
+        for (int y = 0; y < text.rows; y++) {
+            const int right = way * lean * (2 * y - text.rows) / (2 * text.rows);
+            if (right < 0)
+                text.row(y).colRange(text.cols + right, text.cols).setTo(cv::Scalar::all(60));
+            else
+                photograph.row(y).colRange(0, right).setTo(kPaper);
+        }
+        const std::vector<cv::Mat> pages = PagesIn(PhotographSpread(text, photograph, Lying(3)));
+        ASSERT_EQ(pages.size(), 2u);
+        const int height = pages[0].rows / 4;
+        for (const int y : {20, pages[0].rows - 20 - height}) {
+            EXPECT_GT(cv::mean(pages[0](cv::Rect(pages[0].cols - 9, y, 6, height)))[1], 180) << y;
+            EXPECT_LT(cv::mean(pages[1](cv::Rect(3, y, 6, height)))[1], 150) << y;
+        }
+    }
+}
+
 // Light glances off a black page where that bends.
 TEST(BookTest, ABrightStreakBesideTheFoldIsNotTakenForIt)
 {
@@ -802,7 +825,7 @@ TEST(BookTest, ABrightStreakBesideTheFoldIsNotTakenForIt)
     cv::Mat flat(2000, 2800, CV_8UC3, cv::Scalar(40, 90, 60));
     for (int x = fold; x < flat.cols; x++)
         flat.col(x).setTo(cv::Scalar::all(8 + 90 * std::exp(-std::pow((x - streak) / 20.0, 2))));
-    EXPECT_NEAR(pagecam::FindSeam(flat, 1430), fold, 6);
+    EXPECT_NEAR(pagecam::FindSeam(flat, 1430).column, fold, 6);
 }
 
 // A photograph of mist is as gray and as even as paper in a shadow.
@@ -855,6 +878,24 @@ TEST(BookTest, APhotographUpToTheEdgesKeepsItsPalePart)
     const cv::Mat cleaned = WithoutBackground(print, page).colRange(1400, 2800);
     EXPECT_LT(cv::mean(cleaned(cv::Rect(50, 50, 600, 500)))[1], 225);
     EXPECT_GT(cv::mean(cleaned(cv::Rect(50, 630, 1300, 40)))[1], 250);
+}
+
+// It is as gray as paper in a shadow, and the lamp in it as white as lit paper.
+TEST(BookTest, AGraySkyAcrossBothPagesKeepsItsTones)
+{
+    constexpr int end = 800;
+    cv::Mat page = Print(1, false);
+    page.rowRange(0, end + 90).setTo(kPaper);
+    for (int y = 0; y < end; y++)
+        page.row(y).setTo(cv::Scalar::all(170 - 70 * y / end));
+    cv::circle(page, {500, 350}, 250, kPaper, cv::FILLED, cv::LINE_AA);
+    const std::vector<cv::Mat> pages = PagesIn(PhotographSpread(page, page, Lying(3)), true);
+    ASSERT_EQ(pages.size(), 2u);
+    for (const cv::Mat &cleaned : pages) {
+        const int right = cleaned.cols * 3 / 4, width = cleaned.cols / 8, tenth = cleaned.rows / 10;
+        EXPECT_LT(cv::mean(cleaned(cv::Rect(right, 3 * tenth, width, tenth)))[1], 170);
+        EXPECT_GT(cv::mean(cleaned(cv::Rect(right, cleaned.rows - 50, width, 20)))[1], 245);
+    }
 }
 
 // Snow that is as bright as the paper beside it.
