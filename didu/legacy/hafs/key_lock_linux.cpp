@@ -146,7 +146,7 @@ void KeyLock::System::WaitForOlderPrograms(KeyFacts::Semaphore left, Patience pa
     if (isForsaken && patience == Patience::Waits)
         return;
     Note(isForsaken ? left : KeyFacts::None);
-    throw Failure{HAFS_DEV_NOT_READY};
+    Fail(HAFS_DEV_NOT_READY);
 }
 
 bool IsAlive(const KeyFacts::User &user)
