@@ -110,7 +110,7 @@ void CopyOut(const Area &area, const std::u16string &from, const fs::path &to)
         Require(target.Write(data, length), HAFS_HOST_WRITE_FAILED);
     });
     if (!target.Commit(SafeFile::Existing::Keep, SafeFile::Disk::DoNotWait))
-        throw Failure{fs::exists(to, error) ? HAFS_HOST_FILE_EXISTS : HAFS_HOST_WRITE_FAILED};
+        Fail(fs::exists(to, error) ? HAFS_HOST_FILE_EXISTS : HAFS_HOST_WRITE_FAILED);
 }
 
 // ---- Whole trees ----

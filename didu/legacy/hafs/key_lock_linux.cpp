@@ -149,7 +149,7 @@ bool KeyLock::System::WaitForOlderPrograms(KeyFacts::Semaphore left, Patience pa
     if ((hasDied || left == KeyFacts::Waiting) && patience == Patience::Waits)
         return false;
     Note(patience == Patience::Waits ? KeyFacts::Trying : left);
-    throw Failure{HAFS_DEV_NOT_READY};
+    Fail(HAFS_DEV_NOT_READY);
 }
 
 bool IsAlive(const KeyFacts::User &user)

@@ -14,7 +14,7 @@ WindowsHandle LockMutex(const std::string &name, DWORD patience)
     ForEverybody everybody;
     WindowsHandle mutex(CreateMutexA(everybody.Get(), FALSE, name.c_str()));
     if (!mutex.IsOpen())
-        throw Failure{static_cast<uint32_t>(GetLastError())};
+        Fail(static_cast<uint32_t>(GetLastError()));
     const DWORD result = WaitForSingleObject(mutex.Get(), patience);
     Require(result == WAIT_OBJECT_0 || result == WAIT_ABANDONED, HAFS_DEV_NOT_READY);
     return mutex;
