@@ -39,8 +39,10 @@ Outcome Try(const std::string &kind, unsigned seed, const testkit::PhotoBox &pho
         if (page.channels() == 1)
             cv::cvtColor(page, page, cv::COLOR_GRAY2BGR);
     outcome.drawing = Draw(spread.picture, pages);
-    if (pages.size() != 2)
+    if (pages.size() != 2) {
+        outcome.error = 255;
         return outcome;
+    }
     outcome.right = 1;
     for (const auto &[page, print] :
          {std::pair(pages[0], spread.left), std::pair(pages[1], spread.right)}) {

@@ -34,7 +34,7 @@ Verdict Judge(const Outline &corners, const testkit::Scene &scene)
 {
     const Outline frame = FrameOf(scene.picture.size());
     if (scene.sheets.empty())
-        return {corners.empty(), 0};
+        return {corners.empty(), corners.empty() ? 0 : 100.0};
     const Outline seen = CommonPart(corners.empty() ? frame : corners, frame);
     std::vector<Outline> sheets = scene.sheets;
     bool isWhole = true;
@@ -57,7 +57,7 @@ Verdict Judge(const Outline &corners, const testkit::Scene &scene)
     const double others = (cv::contourArea(seen) - CommonArea(seen, box)) / cv::contourArea(box);
     const bool mayBeKept = corners.empty() && scene.fillsFrame;
     return {isWhole && covered >= 0.92 && (others <= 0.1 || mayBeKept),
-            100 * (1 - covered + others)};
+            std::min(100.0, 100 * (1 - covered + others))};
 }
 
 Outline PerspectiveCorners(const cv::Mat &picture, const cv::RotatedRect &page)

@@ -22,19 +22,18 @@ double WorkedMilliseconds()
 void PrintLine(const std::string &trial, const std::string &kind, const std::string &seeds,
                const std::vector<Outcome> &outcomes)
 {
-    int right = 0, all = 0, counted = 0;
+    int right = 0, all = 0;
     double error = 0;
     std::vector<double> times;
     for (const Outcome &outcome : outcomes) {
         right += outcome.right;
         all += outcome.all;
-        counted += outcome.right > 0;
-        error += outcome.right > 0 ? outcome.error : 0;
+        error += outcome.error;
         times.push_back(outcome.milliseconds);
     }
     std::nth_element(times.begin(), times.begin() + times.size() / 2, times.end());
     printf("%-7s %-16s %-9s %3d/%-3d %6.1f %6.0f\n", trial.c_str(), kind.c_str(), seeds.c_str(),
-           right, all, error / std::max(1, counted), times[times.size() / 2]);
+           right, all, error / static_cast<double>(outcomes.size()), times[times.size() / 2]);
     fflush(stdout);
 }
 

@@ -12,7 +12,7 @@
 struct Outcome
 {
     int right = 0, all = 1; // of what has to come out
-    double error = 0;       // each trial says of what; it counts where something is right
+    double error = 0;       // each trial says of what
     double milliseconds = 0;
     cv::Mat drawing; // what to look at when it is wrong
 };
