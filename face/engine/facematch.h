@@ -51,7 +51,8 @@ int GetSimilarity(unsigned char *picture1, int size1, unsigned char *picture2, i
                   float *score);
 
 // Smaller faces are not looked for: in pixels (at least 12), and as a part of the picture's shorter
-// side (below 1). Looking for small ones takes long. The best face is the largest (0) or the one
+// side (below 1), or beyond 4:1 of half the square root of its area. Looking for small ones takes
+// long. The best face is the largest (0) or the one
 // nearest to the middle (1).
 int FRSetDetectionPara(int minFaceSize, float minFaceRatio, int bestFacePolicy);
 int FRSetDetectionType(int type); // 0: the only one

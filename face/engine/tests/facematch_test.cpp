@@ -107,6 +107,20 @@ TEST_F(FaceMatch, FindsEveryFaceOfAGroup)
     EXPECT_TRUE(Detect(Encode(cv::Mat(1, 1, CV_8UC3))).empty());
 }
 
+// The smallest face grows with the area, or a long strip would take minutes and gigabytes.
+TEST_F(FaceMatch, LooksForLargerFacesInLongPictures)
+{
+    const cv::Mat group = Group();
+    EXPECT_EQ(0, FRSetDetectionPara(12, 0.03F, 0));
+    const size_t found = Detect(Encode(group)).size();
+    for (const int times : {4, 16}) {
+        cv::Mat strip(group.rows, group.rows * times, CV_8UC3, cv::Scalar::all(0));
+        group.copyTo(strip.colRange(0, group.cols));
+        const size_t foundInStrip = Detect(Encode(strip)).size();
+        EXPECT_EQ(times == 4, foundInStrip == found) << foundInStrip << " of " << found;
+    }
+}
+
 // In one photograph everybody is somebody else. A copy is no second picture of a person, but what a
 // worse camera might have made of the first. These faces are small, gray and enlarged, which makes
 // people look more alike than in real use: tell-apart measures that with portraits.
