@@ -50,6 +50,20 @@ TEST(NetTest, OutputsAreWhatNobodyTookInTheOrderOfTheirNames)
     EXPECT_EQ(net.layer_by_name("make_a"), net.layers()[1]);
 }
 
+// The layer leaves the second one alone.
+TEST(NetTest, TakesALayerWithATopTooManyUnlessThatIsRead)
+{
+    NetworkRecord record("n", {1, 1, 1, 2});
+    record.Add(35, {"data"}, {"a", "surplus"});
+    Net<float> net(record.Structure());
+    ASSERT_TRUE(net.usable());
+    SetInput(net, {-1, 2});
+    EXPECT_THAT(net.ForwardExtract(), ElementsAre(net.blob_by_name("a").get()));
+    EXPECT_THAT(ValuesOf(*net.output_blobs()[0]), ElementsAre(1, 2));
+    record.Add(26, {"surplus"}, {"b"});
+    EXPECT_FALSE(Net<float>(record.Structure()).usable());
+}
+
 TEST(NetTest, WorksInPlaceWhereNamesAreEqual)
 {
     NetworkRecord record("n", {1, 1, 1, 2});
