@@ -142,10 +142,10 @@ TEST_F(DetectionTest, RefusesNetworksThatSkipCandidates)
         const std::string all = input + std::string("all"), one = input + std::string("one");
         second.Product(input, all, size, std::vector<float>(size_t(size) * 1728),
                        std::vector<float>(size_t(size)));
-        ReshapeModel &shape = second.Add(46, {all}, {one}).reshapeModel;
+        ReshapeModel &shape = second.Add(LayerType::Reshape, {all}, {one}).reshapeModel;
         shape.dim_count = 4;
         std::copy_n(std::begin({1, size, -1, 1}), 4, shape.dim);
-        second.Add(17, {one}, {output}).poolModel.global_pooling = true;
+        second.Add(LayerType::Pooling, {one}, {output}).poolModel.global_pooling = true;
     }
     const TemporaryFolder folder;
     const std::string path = folder / "model.bin";
