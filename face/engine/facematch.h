@@ -20,10 +20,11 @@ enum FaceError
     FR_NULL_FEATURE = -107,
 };
 
-// Two faces whose likeness is at least this are of the same person. Of pairs of different people
-// about one in 500 reaches it; more when both are seen from the side, so faces should look towards
-// the camera.
-#define FR_SAME_PERSON_LIKENESS 0.55F
+// Faces whose likeness is at least this are taken for one person's, who may look older or be
+// photographed elsewhere. Fewer than one in 500 pairs of different people reach it, but of people
+// of one age, sex and dress about one in 100, and nobody has measured relatives: where that
+// matters it is a hint, no proof. Faces should look towards the camera.
+#define FR_SAME_PERSON_LIKENESS 0.595F
 
 #ifdef __cplusplus
 extern "C" {
