@@ -59,8 +59,7 @@ protected:
             Resume();
     }
 
-    // In parts: all at once, a hundred thousand short replies would take the library minutes, and
-    // nobody saw whether the client takes any.
+    // In parts, which show whether the client takes any.
     void async_write(const std::vector<websocketpp::transport::buffer> &replies,
                      websocketpp::transport::write_handler handler)
     {
@@ -71,14 +70,13 @@ private:
     void WriteFrom(const std::vector<websocketpp::transport::buffer> &replies, size_t next,
                    size_t offset, const websocketpp::transport::write_handler &handler)
     {
-        constexpr size_t kMostBuffers = 64, kMostBytes = 65536; // that the system takes in one call
+        constexpr size_t kPart = 65536;
         std::vector<websocketpp::transport::buffer> part;
-        for (size_t size = 0;
-             next < replies.size() && part.size() < kMostBuffers && size < kMostBytes;) {
-            const size_t piece = std::min(replies[next].len - offset, kMostBytes - size);
-            part.emplace_back(replies[next].buf + offset, piece);
-            size += piece;
-            offset += piece;
+        for (size_t room = kPart; next < replies.size() && room > 0;) {
+            const size_t size = std::min(replies[next].len - offset, room);
+            part.emplace_back(replies[next].buf + offset, size);
+            room -= size;
+            offset += size;
             if (offset == replies[next].len) {
                 ++next;
                 offset = 0;
