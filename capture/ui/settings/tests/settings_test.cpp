@@ -210,7 +210,7 @@ TEST_F(SettingsTest, TheMergePageFillsInDefaults)
     EXPECT_EQ(data["MergeCardSavePath"], m_folder.filePath("cards"));
     EXPECT_EQ(data["MergeOfdSavePath"], m_folder.filePath("ofd_document"));
     EXPECT_FALSE(data.contains("MergeWordSavePath"));
-    EXPECT_TRUE(QFile::exists(m_folder.filePath("tif_document")));
+    EXPECT_FALSE(QFile::exists(m_folder.filePath("tif_document"))); // the first merge makes it
 
     g_bEnableOfd = false;
     const QJsonObject stored{{"lrMargin", 1500},         {"tbMargin", -5}, {"CardOutputList", 2},
