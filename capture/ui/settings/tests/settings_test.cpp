@@ -1,6 +1,6 @@
 #include "capture/base/settings.h"
 #include "capture/base/widgets/drop_down_lists.h"
-#include "capture/ui/mainwindow/buttons_box.h"
+#include "capture/ui/buttons_box.h"
 #include "capture/ui/settings/button_configuration_widget.h"
 #include "capture/ui/settings/continuous_setting_widget.h"
 #include "capture/ui/settings/merge_setting_widget.h"
