@@ -41,12 +41,13 @@ install(FILES "${CMAKE_BINARY_DIR}/capture/ui/User's_Manual_CN.pdf" DESTINATION 
 
 # The desktop's menu. Where the program lies is known only when it is installed.
 install(CODE "
-    set(program \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_BINDIR}/VidorraV4\")
+    get_filename_component(program
+        \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_BINDIR}/VidorraV4\" ABSOLUTE)
     set(entry \"${CMAKE_BINARY_DIR}/VidorraV4.desktop\")
     configure_file(\"${CMAKE_SOURCE_DIR}/capture/ui/VidorraV4.desktop.in\" \"\${entry}\" @ONLY)
     file(INSTALL \"\${entry}\" DESTINATION
         \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_DATADIR}/applications\")")
-install(FILES capture/resources/pictures/brand/vidorra.svg RENAME VidorraV4.svg
+install(FILES capture/resources/pictures/brand/quorin.svg RENAME VidorraV4.svg
     DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable/apps)
 
 if(VIDORRA_FACE)
