@@ -33,10 +33,23 @@ function(install_headers)
     endforeach()
 endfunction()
 
-install_program(VidorraV4 application)
+foreach(program VidorraV4 v4config vgbrand vdprofile) # all read the keys that lie there
+    install_program(${program} application)
+endforeach()
 install(TARGETS ZXingBarcode DocumentRenderer DESTINATION ${programs}/application)
 install(FILES "${CMAKE_BINARY_DIR}/capture/ui/User's_Manual_CN.pdf" DESTINATION ${programs}/application)
 install(FILES capture/resources/LICENSE.font DESTINATION ${CMAKE_INSTALL_DOCDIR})
+
+# The desktop's menu. Where the program lies is known only when it is installed.
+install(CODE "
+    get_filename_component(program
+        \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_BINDIR}/VidorraV4\" ABSOLUTE)
+    set(entry \"${CMAKE_BINARY_DIR}/VidorraV4.desktop\")
+    configure_file(\"${CMAKE_SOURCE_DIR}/capture/ui/VidorraV4.desktop.in\" \"\${entry}\" @ONLY)
+    file(INSTALL \"\${entry}\" DESTINATION
+        \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_DATADIR}/applications\")")
+install(FILES capture/resources/pictures/brand/quorin.svg RENAME VidorraV4.svg
+    DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable/apps)
 
 if(VIDORRA_FACE)
     set(engine ${programs}/application/FaceEngine)

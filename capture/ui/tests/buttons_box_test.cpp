@@ -1,4 +1,4 @@
-#include "capture/ui/mainwindow/buttons_box.h"
+#include "capture/ui/buttons_box.h"
 
 #include <QShortcutEvent>
 #include <QSignalSpy>

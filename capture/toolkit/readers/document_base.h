@@ -8,8 +8,6 @@
 
 // A document whose pages can be shown, counted from 0. Codes are 0 for success. A reader belongs to
 // one thread.
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class CDocumentBase : public QObject
 {
     Q_OBJECT

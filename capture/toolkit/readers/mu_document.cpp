@@ -1,4 +1,4 @@
-#include "capture/pipeline/readers/mu_document.h"
+#include "capture/toolkit/readers/mu_document.h"
 
 #include <QCoreApplication>
 #include <QDebug>

@@ -4,8 +4,6 @@
 #include <sys/time.h>
 
 // Time, names for temporary files, and sounds. An object belongs to one thread.
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class CCommonTool
 {
 public:

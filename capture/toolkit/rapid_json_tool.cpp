@@ -1,4 +1,4 @@
-#include "capture/pipeline/rapid_json_tool.h"
+#include "capture/toolkit/rapid_json_tool.h"
 
 #include <cctype>
 #include <cstdio>

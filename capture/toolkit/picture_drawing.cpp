@@ -1,4 +1,4 @@
-#include "capture/pipeline/picture_drawing.h"
+#include "capture/toolkit/picture_drawing.h"
 
 #include <QPainter>
 #include <cmath>

@@ -6,7 +6,7 @@
 #include "capture/pipeline/mat_pro.h"
 #include "capture/pipeline/picture_conversion.h"
 #include "capture/pipeline/picture_files.h"
-#include "capture/pipeline/rapid_json_tool.h"
+#include "capture/toolkit/rapid_json_tool.h"
 
 #include <QImage>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "capture/ui/mainwindow/buttons_box.h"
+#include "capture/ui/buttons_box.h"
 
 #include "capture/base/log.h"
 #include "capture/base/rules/capture_rule.h"

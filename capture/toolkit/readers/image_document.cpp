@@ -1,4 +1,4 @@
-#include "capture/pipeline/readers/image_document.h"
+#include "capture/toolkit/readers/image_document.h"
 
 int CImageDocument::Open(QString paths)
 {

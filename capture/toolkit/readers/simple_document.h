@@ -1,10 +1,8 @@
 #pragma once
 
-#include "capture/pipeline/readers/document_base.h"
+#include "capture/toolkit/readers/document_base.h"
 
 // Documents made of pictures alone: nothing to search, nothing to change.
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class SimpleDocument : public CDocumentBase
 {
     Q_OBJECT

@@ -5,7 +5,7 @@
 #include "capture/pipeline/multi_page_maker.h"
 #include "capture/pipeline/picture_conversion.h"
 #include "capture/pipeline/picture_files.h"
-#include "capture/pipeline/qimage_pro.h"
+#include "capture/toolkit/qimage_pro.h"
 
 #include <QFile>
 #include <QFileInfo>

@@ -1,4 +1,4 @@
-#include "capture/pipeline/common_tool.h"
+#include "capture/toolkit/common_tool.h"
 
 #include <chrono>
 #include <cstdio>

@@ -5,8 +5,6 @@
 // Exchanges pictures with callers that hold them as raw memory. Matrices have 8-bit samples,
 // colours as blue, green, red. Results are the codes below; operations that fill a buffer report
 // the size that they need when the buffer is null.
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class CMatProgress
 {
 public:

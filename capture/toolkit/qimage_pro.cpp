@@ -1,4 +1,4 @@
-#include "capture/pipeline/qimage_pro.h"
+#include "capture/toolkit/qimage_pro.h"
 
 #include <QBitmap>
 #include <QTransform>

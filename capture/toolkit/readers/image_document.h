@@ -1,12 +1,10 @@
 #pragma once
 
-#include "capture/pipeline/readers/simple_document.h"
+#include "capture/toolkit/readers/simple_document.h"
 
 #include <QStringList>
 
 // Picture files as a document: Open takes their paths, separated by "|".
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class CImageDocument : public SimpleDocument
 {
     Q_OBJECT

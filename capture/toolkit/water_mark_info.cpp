@@ -1,4 +1,4 @@
-#include "capture/pipeline/water_mark_info.h"
+#include "capture/toolkit/water_mark_info.h"
 
 #include "capture/base/gui_tool.h"
 #include "capture/pipeline/mat_pro.h"

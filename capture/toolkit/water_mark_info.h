@@ -10,8 +10,6 @@
 
 // A text watermark as a JSON object describes it, all values as texts. Positions: 0 top left, 1 top
 // right, 2 bottom left, 3 bottom right, 4 centre.
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class CWaterMarkInfo
 {
 public:

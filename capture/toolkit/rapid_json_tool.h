@@ -5,8 +5,6 @@
 
 // Reads values leniently: a number may be given as a text, and whatever can't be used gives the
 // default. The key names a member when the value is an object; otherwise the value itself is read.
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class RapidJsonTool
 {
 public:

@@ -1,13 +1,11 @@
 #pragma once
 
-#include "capture/pipeline/readers/simple_document.h"
+#include "capture/toolkit/readers/simple_document.h"
 
 #include <QTemporaryDir>
 #include <memory>
 
 // Shows the page pictures of an OFD package such as OFDDocument writes.
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class COfdDocument : public SimpleDocument
 {
     Q_OBJECT

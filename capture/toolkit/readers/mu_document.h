@@ -1,7 +1,7 @@
 #pragma once
 
 #include "capture/documentlib/document_library.h"
-#include "capture/pipeline/readers/document_base.h"
+#include "capture/toolkit/readers/document_base.h"
 
 #include <QFileInfo>
 #include <QImage>
@@ -10,8 +10,6 @@
 #include <memory>
 
 // Renders documents such as PDF through a library in the application's folder.
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class ZMuDocument : public CDocumentBase
 {
     Q_OBJECT

@@ -4,8 +4,6 @@
 #include <QString>
 
 // Marks, seals and mosaics. CQImagePro and CQImageProEx both offer them.
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class PictureDrawing
 {
 public:

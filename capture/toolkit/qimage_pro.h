@@ -1,6 +1,6 @@
 #pragma once
 
-#include "capture/pipeline/picture_drawing.h"
+#include "capture/toolkit/picture_drawing.h"
 
 #include <QList>
 #include <QPixmap>
@@ -11,8 +11,6 @@
 
 // Raw buffers, gray, rotation, and two pictures into one file. Kinds of buffers: 0 ARGB32, 1
 // RGB888, 2 gray, 3 one bit a pixel.
-//
-// For other programs that link this library; the capture application itself doesn't use it.
 class CQImagePro : public PictureDrawing
 {
 public:
