@@ -189,12 +189,11 @@ TEST_F(ServerLimits, DropsClientsThatDoNotRead)
         other.Send("other");
         EXPECT_EQ("other", other.Receive().payload);
     }
-    std::string pings;
-    for (int i = 0; i < 10000; ++i)
-        pings.append("\x89\x80\0\0\0\0", 6);
-    for (int i = 0; i < 500 && pinging.SendRaw(pings, 500); ++i)
-        ;
-    EXPECT_LT(ResidentMiB(), before + 100);
+    int pings = 0;
+    while (pings < 1000000 && pinging.Send(std::string(125, '?'), RawClient::kPing))
+        ++pings;
+    EXPECT_LT(pings, 1000000);
+    EXPECT_LT(ResidentMiB(), before + 400); // of 800 that they asked for
     server->WaitForMany("-", 3);
     EXPECT_TRUE(IsDropped(deaf));
     EXPECT_TRUE(IsDropped(pinging));
