@@ -1,4 +1,4 @@
-#include "didu/hafs/command_channel.h"
+#include "didu/hafs/export.h"
 #include "didu/hafs/hafs.h"
 #include "didu/hafs/key_command.h"
 #include "didu/hafs/open_objects.h"
@@ -155,10 +155,10 @@ unsigned long MovePieces(const Transfer &transfer, unsigned long length, unsigne
     return HAFS_SUCCESS;
 }
 
-unsigned long Move(const Transfer &transfer, unsigned long length, unsigned long *done)
+void Move(const Transfer &transfer, unsigned long length, unsigned long *done)
 {
-    return WorkOn(
-        transfer.file, [&] { return MovePieces(transfer, length, *done); }, kTimeMs);
+    Check(WorkOn(
+        transfer.file, [&] { return MovePieces(transfer, length, *done); }, kTimeMs));
 }
 
 } // namespace
@@ -166,15 +166,13 @@ unsigned long Move(const Transfer &transfer, unsigned long length, unsigned long
 unsigned long HAFS_ReadFile(HAFS_FILE handle, void *buffer, unsigned long length,
                             unsigned long *done)
 {
-    hafs_flow_enter("ReadFile", handle);
-    const auto file = OpenFiles().Find(handle);
-    if (!file || !buffer || !done)
-        return hafs_flow_ret("ReadFile", HAFS_INVALID_PARAMETER);
-    *done = 0;
-    if (length == 0)
-        return hafs_flow_ret("ReadFile", HAFS_SUCCESS);
-    const Transfer transfer{"ReadFile", *file, static_cast<uint8_t *>(buffer), nullptr};
-    return hafs_flow_ret("ReadFile", Move(transfer, length, done));
+    return Export("ReadFile", handle, [&] {
+        const auto file = OpenFiles().Find(handle);
+        Require(file && buffer && done, HAFS_INVALID_PARAMETER);
+        *done = 0;
+        if (length > 0)
+            Move({"ReadFile", *file, static_cast<uint8_t *>(buffer), nullptr}, length, done);
+    });
 }
 
 unsigned long HAFS_ReadFileEx(HAFS_FILE file, void *buffer, unsigned long length,
@@ -186,13 +184,11 @@ unsigned long HAFS_ReadFileEx(HAFS_FILE file, void *buffer, unsigned long length
 unsigned long HAFS_WriteFile(HAFS_FILE handle, const void *data, unsigned long length,
                              unsigned long *done)
 {
-    hafs_flow_enter("WriteFile", handle);
-    const auto file = OpenFiles().Find(handle);
-    if (!file || !data || !done)
-        return hafs_flow_ret("WriteFile", HAFS_INVALID_PARAMETER);
-    *done = 0;
-    if (length == 0)
-        return hafs_flow_ret("WriteFile", HAFS_DATA_LENGTH_ERROR);
-    const Transfer transfer{"WriteFile", *file, nullptr, static_cast<const uint8_t *>(data)};
-    return hafs_flow_ret("WriteFile", Move(transfer, length, done));
+    return Export("WriteFile", handle, [&] {
+        const auto file = OpenFiles().Find(handle);
+        Require(file && data && done, HAFS_INVALID_PARAMETER);
+        *done = 0;
+        Require(length > 0, HAFS_DATA_LENGTH_ERROR);
+        Move({"WriteFile", *file, nullptr, static_cast<const uint8_t *>(data)}, length, done);
+    });
 }

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <exception>
 #include <new>
+#include <type_traits>
 
 // How the exported functions of all libraries end early: whatever they call throws a Failure with
 // their result code, and ResultOf hands it to the caller.
@@ -39,6 +40,7 @@ inline void Check(uint32_t result, const char *source = __builtin_FILE(),
 template <typename Work>
 uint32_t ResultOf(uint32_t outOfMemory, uint32_t unknown, Work work)
 {
+    static_assert(std::is_void_v<decltype(work())>, "nobody looks at what it returns");
     try {
         work();
         return 0;

@@ -1,6 +1,7 @@
 #include "didu/skf/connections.h"
 
 #include "didu/shared/skf_commands.h"
+#include "didu/shared/skf_failure.h"
 #include "didu/skf/key_list.h"
 #include "didu/skf/skf_transact.h"
 
@@ -44,23 +45,25 @@ public:
     Candidate(const Candidate &) = delete;
     Candidate &operator=(const Candidate &) = delete;
 
-    uint32_t Connect()
+    void Connect()
     {
-        if (!m_found && !Open())
-            return SAR_DEVICE_REMOVED;
+        if (!m_found)
+            Open();
         uint32_t result = SendConnect();
         if (result == SAR_DEVICE_REMOVED && IsReused()) {
             debug_log_msg("SKF", "ConnectDev: reused transport was dead, reopening '%s'",
                           m_key.name);
             DropConnection(m_transport);
-            result = Open() ? SendConnect() : uint32_t{SAR_DEVICE_REMOVED};
+            Open();
+            result = SendConnect();
         }
-        return result;
+        Check(result);
     }
 
     // After Connect. The same handle for all who connect to this key.
-    uint32_t TakeHandle(DEVHANDLE &device)
+    DEVHANDLE TakeHandle()
     {
+        DEVHANDLE device = nullptr;
         const bool hasNonce = m_nonceLength == kNonceLength;
         {
             const std::lock_guard<std::mutex> lock(g_connections);
@@ -75,18 +78,18 @@ public:
         }
         arb_note_connect_result(m_transport, hasNonce ? m_nonce : nullptr,
                                 hasNonce ? kNonceLength : 0);
-        return device ? SAR_OK : SAR_MEMORYERR;
+        Require(device, SAR_MEMORYERR);
+        return device;
     }
 
 private:
     bool IsReused() const { return m_transport == m_found; }
 
-    bool Open()
+    void Open()
     {
         m_transport = msc_open(m_key.path);
-        if (m_transport)
-            msc_set_device_key(m_transport, m_key.naming_key);
-        return m_transport != nullptr;
+        Require(m_transport, SAR_DEVICE_REMOVED);
+        msc_set_device_key(m_transport, m_key.naming_key);
     }
 
     uint32_t SendConnect()
@@ -116,17 +119,15 @@ private:
 
 } // namespace
 
-uint32_t ConnectKey(const char *name, DEVHANDLE &device)
+DEVHANDLE ConnectKey(const char *name)
 {
-    KeyList keys;
-    if (!keys.IsRead())
-        return SAR_FAIL;
+    const KeyList keys;
+    Require(keys.IsRead(), SAR_FAIL);
     const msc_device_entry *key = keys.Find(name);
-    if (!key)
-        return SAR_DEVICE_REMOVED;
+    Require(key, SAR_DEVICE_REMOVED);
     Candidate candidate(*key);
-    const uint32_t result = candidate.Connect();
-    return result == SAR_OK ? candidate.TakeHandle(device) : result;
+    candidate.Connect();
+    return candidate.TakeHandle();
 }
 
 void CloseIfUnused(msc_handle *transport)

@@ -49,20 +49,15 @@ Command::Command(uint16_t code, size_t payloadLength) : m_code(code)
 {
     if (payloadLength <= sizeof m_small)
         return;
-    if (payloadLength > kLongestPayload)
-        m_result = SAR_INVALIDPARAMERR;
-    else if (!m_large.Ensure(payloadLength))
-        m_result = SAR_MEMORYERR;
+    Require(payloadLength <= kLongestPayload);
+    Require(m_large.Ensure(payloadLength), SAR_MEMORYERR);
     m_data = m_large.Data();
     m_capacity = m_large.Size();
 }
 
 Command &Command::Bytes(const void *data, size_t length)
 {
-    if (m_result == SAR_OK && length > m_capacity - m_length)
-        m_result = SAR_INVALIDPARAMERR;
-    if (m_result != SAR_OK)
-        return *this;
+    Require(length <= m_capacity - m_length);
     if (length > 0)
         memcpy(m_data + m_length, data, length);
     m_length += length;
@@ -92,33 +87,35 @@ Command &Command::LongText(std::string_view text)
     return Number(static_cast<uint32_t>(text.size())).Bytes(text.data(), text.size());
 }
 
+Target::Target(HANDLE handle)
+    : m_transport(handle_get_transport(handle)), m_number(handle_get_fw_handle(handle))
+{
+    Require(m_transport != nullptr, SAR_INVALIDHANDLEERR); // closed just now
+}
+
 Target Target::Device(HANDLE handle)
 {
-    Target target;
-    if (handle_validate(handle, HANDLE_DEVICE))
-        target.m_transport = handle_get_transport(handle);
-    return target;
+    Require(handle_validate(handle, HANDLE_DEVICE), SAR_INVALIDHANDLEERR);
+    return Target(handle);
 }
 
 Target Target::Application(HANDLE handle)
 {
-    Target target;
-    if (const auto object = ObjectOf<ApplicationObject>(handle, HANDLE_APPLICATION)) {
-        target.m_application = object->application;
-        target.m_transport = handle_get_transport(handle);
-    }
+    const auto object = ObjectOf<ApplicationObject>(handle, HANDLE_APPLICATION);
+    Require(object != nullptr, SAR_INVALIDHANDLEERR);
+    Target target(handle);
+    target.m_application = object->application;
     return target;
 }
 
 Target Target::Container(HANDLE handle)
 {
-    Target target;
-    if (const auto object = ObjectOf<ContainerObject>(handle, HANDLE_CONTAINER)) {
-        target.m_application = object->application;
-        target.m_container = object->container;
-        target.m_number = object->number;
-        target.m_transport = handle_get_transport(handle);
-    }
+    const auto object = ObjectOf<ContainerObject>(handle, HANDLE_CONTAINER);
+    Require(object != nullptr, SAR_INVALIDHANDLEERR);
+    Target target(handle);
+    target.m_application = object->application;
+    target.m_container = object->container;
+    target.m_number = object->number;
     return target;
 }
 
@@ -130,25 +127,33 @@ Target Target::Any(HANDLE handle)
     case HANDLE_CONTAINER:
         return Container(handle);
     default:
-        Target target;
-        target.m_number = handle_get_fw_handle(handle);
-        target.m_transport = handle_get_transport(handle);
-        return target;
+        return Target(handle);
     }
 }
 
-uint32_t Target::Send(const Command &command) const
+void Target::Send(const Command &command) const
 {
     size_t none = 0;
-    return Send(command, nullptr, none);
+    Send(command, nullptr, none);
 }
 
-uint32_t Target::Send(const Command &command, void *answer, size_t &length) const
+void Target::Send(const Command &command, void *answer, size_t &length) const
+{
+    Check(TrySend(command, answer, length));
+}
+
+void Target::SendForAll(const Command &command, void *answer, size_t length) const
+{
+    size_t received = length;
+    Send(command, answer, received);
+    Require(received >= length, SAR_FAIL);
+}
+
+uint32_t Target::TrySend(const Command &command, void *answer, size_t &length) const
 {
     std::optional<KeyTurn> application, container;
-    uint32_t result = command.Result();
-    if (result == SAR_OK)
-        result = Enter(application, m_transport, skf_commands::kOpenApplication, m_application);
+    uint32_t result =
+        Enter(application, m_transport, skf_commands::kOpenApplication, m_application);
     if (result == SAR_OK)
         result = Enter(container, m_transport, skf_commands::kOpenContainer, m_container);
     if (result != SAR_OK) {
@@ -164,13 +169,6 @@ uint32_t Target::Send(const Command &command, void *answer, size_t &length) cons
     return result;
 }
 
-uint32_t Target::SendForAll(const Command &command, void *answer, size_t length) const
-{
-    size_t received = length;
-    const uint32_t result = Send(command, answer, received);
-    return result == SAR_OK && received < length ? uint32_t{SAR_FAIL} : result;
-}
-
 uint32_t Target::Close(uint16_t code) const
 {
     uint32_t number = m_number;
@@ -178,8 +176,9 @@ uint32_t Target::Close(uint16_t code) const
         // The key may have restarted since: it tells the application's number.
         uint8_t answer[8];
         size_t length = sizeof answer;
-        Send(Command(skf_commands::kOpenApplication).Name(m_application), answer, length);
+        TrySend(Command(skf_commands::kOpenApplication).Name(m_application), answer, length);
         number = NumberIn(answer, length);
     }
-    return Send(Command(code).Number(number));
+    size_t none = 0;
+    return TrySend(Command(code).Number(number), nullptr, none);
 }

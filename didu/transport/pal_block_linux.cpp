@@ -111,7 +111,7 @@ struct KeyBlock::Mapping
 };
 
 // Waits on the clock of the day, which older systems have alone for this: in short steps, for it
-// may be set.
+// may be set, and the file be cut short.
 int KeyBlock::Mapping::Lock(pthread_mutex_t Layout::*mutex, Clock::time_point deadline)
 {
     using std::chrono::nanoseconds;

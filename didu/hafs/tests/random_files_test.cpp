@@ -235,12 +235,6 @@ const ProgramForTests kRandomFiles("random files", [](const std::string &path) {
     return testing::Test::HasFailure() ? 1 : 0;
 });
 
-unsigned FromEnvironment(const char *variable, unsigned usual)
-{
-    const char *text = getenv(variable);
-    return text ? static_cast<unsigned>(atol(text)) : usual;
-}
-
 } // namespace
 
 TEST_F(HiddenAreaTest, RandomCallsReachTheFilesThatTheyAreMeantFor)

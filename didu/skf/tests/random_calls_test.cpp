@@ -22,12 +22,6 @@ constexpr const char *kContainers[] = {"alice", "bob", "signer"};
 using Place = std::pair<int, int>; // an application and a container in it
 using PublicKeys = std::map<Place, ECCPUBLICKEYBLOB>;
 
-unsigned FromEnvironment(const char *variable, unsigned usual)
-{
-    const char *text = getenv(variable);
-    return text ? static_cast<unsigned>(atol(text)) : usual;
-}
-
 class RandomCalls : public KeyTest
 {
 public:
@@ -132,7 +126,10 @@ public:
             const auto container = AnyContainer();
             if (container == m_containers.end())
                 return;
-            SKF_CloseContainer(container->first);
+            if (m_random() % 2)
+                SKF_CloseContainer(container->first);
+            else
+                SKF_CloseHandle(container->first);
             m_containers.erase(container);
         }
         void CloseApplication()

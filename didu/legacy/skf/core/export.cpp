@@ -19,24 +19,13 @@ void TraceFailure(const Failure &failure)
     SKF_Log_Err_Ret(failure.code, name ? name + 1 : failure.source, failure.line);
 }
 
-void GiveBytes(const ByteView &data, BYTE *buffer, ULONG *length)
-{
-    const bool fits = *length >= data.size;
-    *length = static_cast<ULONG>(data.size);
-    if (!buffer)
-        return;
-    Require(fits, SAR_BUFFER_TOO_SMALL);
-    if (data.size > 0)
-        memcpy(buffer, data.data, data.size);
-}
-
 void GiveNames(const std::vector<std::string> &names, LPSTR buffer, ULONG *length)
 {
     std::string list;
     for (const std::string &name : names)
         list.append(name).push_back('\0');
     list.push_back('\0');
-    GiveBytes({list.data(), list.size()}, reinterpret_cast<BYTE *>(buffer), length);
+    GiveBytes({list.data(), list.size()}, buffer, length);
 }
 
 std::string TakeText(const char *text, size_t shortest, size_t longest, ULONG code)

@@ -4,6 +4,7 @@
 #include "didu/legacy/skf/core/result_codes.h"
 #include "didu/legacy/skf/skf.h"
 #include "didu/legacy/skf/trace/trace.h"
+#include "didu/shared/give_bytes.h"
 
 #include <string>
 #include <type_traits>
@@ -55,8 +56,6 @@ ULONG Export(const char *function, std::initializer_list<Traced> arguments, Work
     return result;
 }
 
-// The length of what was asked for, and the data itself when there is a buffer that holds it.
-void GiveBytes(const ByteView &data, BYTE *buffer, ULONG *length);
 // Names, with a zero after each and one more at the end.
 void GiveNames(const std::vector<std::string> &names, LPSTR buffer, ULONG *length);
 
