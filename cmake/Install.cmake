@@ -89,7 +89,7 @@ if(VIDORRA_DIDU)
         $<TARGET_PROPERTY:legacykey_jar,JAR_FILE> DESTINATION ${CMAKE_INSTALL_DATADIR}/java)
     install(FILES didu/legacy/legacykey.example.ini DESTINATION ${CMAKE_INSTALL_DOCDIR})
     install_headers(didu/transport/keylink.h didu/skf/skf.h didu/hafs/hafs.h didu/legacy/skf/skf.h
-        didu/legacy/hafs/hafs.h didu/shared/sar_codes.h didu/shared/skf_records.h
-        didu/shared/hafs_codes.h)
+        didu/legacy/skf/sets/aarch64.h didu/legacy/skf/sets/x86_64.h didu/legacy/hafs/hafs.h
+        didu/shared/sar_codes.h didu/shared/skf_records.h didu/shared/hafs_codes.h)
     install(TARGETS simulated-key hafsck DESTINATION ${CMAKE_INSTALL_BINDIR})
 endif()

@@ -12,6 +12,8 @@ namespace
 
 using namespace hafs_commands;
 
+constexpr uint32_t kMostEntries = 1000000; // of a listing: a damaged key may have one without end
+
 // Commands whose payload is a path, perhaps after a number.
 unsigned long SendPath(int number, uint16_t code, const char16_t *path,
                        const Payload &before = Payload())
@@ -77,13 +79,6 @@ bool decode_find_entry(const uint8_t *bytes, size_t length, HAFS_FIND_DATA &entr
     return true;
 }
 
-unsigned long CloseListing(const hafs_device &device, uint32_t firmwareId)
-{
-    Payload payload;
-    payload.Number(firmwareId);
-    return Send(device, kFindClose, payload);
-}
-
 unsigned long FindFirst(int number, const char16_t *pattern, HAFS_FIND *find, HAFS_FIND_DATA *entry)
 {
     const DevicePointer device = get_device(number);
@@ -93,23 +88,23 @@ unsigned long FindFirst(int number, const char16_t *pattern, HAFS_FIND *find, HA
     Payload payload;
     if (!build_path_payload(pattern, payload))
         return HAFS_NAME_TOO_LONG;
+    const KeyTurn turn(device->transport, kFindFirst, payload.Data(), payload.Size());
+    if (turn.Refusal() != 0)
+        return arb_to_hafs_err(turn.Refusal());
     Answer<782> answer;
     const unsigned long result = Send(*device, kFindFirst, payload, answer);
     if (result != HAFS_SUCCESS)
         return result;
     if (answer.length < 4)
         return HAFS_DEV_OP_ERROR;
-    const uint32_t firmwareId = read_le32(answer.bytes);
-    if (!decode_find_entry(answer.bytes + 4, answer.length - 4, *entry)) {
-        CloseListing(*device, firmwareId);
-        return HAFS_DEV_OP_ERROR;
-    }
-    *find = OpenFinds().Create(device, firmwareId);
-    if (!*find) {
-        CloseListing(*device, firmwareId);
-        return HAFS_OUT_OF_MEMORY;
-    }
-    return HAFS_SUCCESS;
+    const uint32_t listing = read_le32(answer.bytes);
+    const bool isEntry = decode_find_entry(answer.bytes + 4, answer.length - 4, *entry);
+    if (isEntry)
+        *find = MakeHandle(OpenFinds(), device, listing);
+    if (*find)
+        return HAFS_SUCCESS;
+    Send(*device, kFindClose, Payload().Number(listing));
+    return isEntry ? HAFS_OUT_OF_MEMORY : HAFS_DEV_OP_ERROR;
 }
 
 unsigned long FindNext(HAFS_FIND handle, HAFS_FIND_DATA *entry)
@@ -117,12 +112,13 @@ unsigned long FindNext(HAFS_FIND handle, HAFS_FIND_DATA *entry)
     const auto find = OpenFinds().Find(handle);
     if (!find || !entry)
         return HAFS_INVALID_PARAMETER;
-    Payload payload;
-    payload.Number(find->firmwareId);
+    if (find->listed == kMostEntries)
+        return HAFS_UNKNOWN_ERROR;
     Answer<778> answer;
-    const unsigned long result = Send(*find->device, kFindNext, payload, answer);
+    const unsigned long result = SendOn(*find, kFindNext, Payload().Number(find->number), answer);
     if (result != HAFS_SUCCESS)
         return result;
+    ++find->listed;
     return decode_find_entry(answer.bytes, answer.length, *entry) ? HAFS_SUCCESS
                                                                   : HAFS_DEV_OP_ERROR;
 }
@@ -180,5 +176,5 @@ unsigned long HAFS_FindClose(HAFS_FIND handle)
     const auto find = OpenFinds().Remove(handle);
     if (!find)
         return hafs_flow_ret("FindClose", HAFS_INVALID_PARAMETER);
-    return hafs_flow_ret("FindClose", CloseListing(*find->device, find->firmwareId));
+    return hafs_flow_ret("FindClose", SendOn(*find, kFindClose, Payload().Number(find->number)));
 }

@@ -59,14 +59,17 @@ unsigned long MoveByBulk(const Transfer &transfer, unsigned long at, uint32_t le
     const hafs_file &file = transfer.file;
     msc_handle *transport = file.device->transport;
     const int result = transfer.Reads()
-                           ? msc_bulk_read(transport, file.firmwareHandle, file.offset,
+                           ? msc_bulk_read(transport, file.number, file.offset,
                                            transfer.target + at, length, &moved, kTimeMs)
-                           : msc_bulk_write(transport, file.firmwareHandle, file.offset,
+                           : msc_bulk_write(transport, file.number, file.offset,
                                             transfer.source + at, length, &moved, kTimeMs);
     if (result == 0)
         return HAFS_SUCCESS;
     if (result < 0)
         return HAFS_DEV_OP_ERROR;
+    // The channel doesn't tell why. A key that has restarted, for one, has closed the file.
+    if (Send(*file.device, kFileLength, Payload().Number(file.number)) == HAFS_INVALID_FILE_HANDLE)
+        return HAFS_INVALID_FILE_HANDLE;
     return transfer.Reads() ? HAFS_READ_FAILED : HAFS_WRITE_FAILED;
 }
 
@@ -74,7 +77,7 @@ unsigned long SendPiece(const Transfer &transfer, unsigned long at, uint32_t len
                         uint32_t &moved, bool &answerLost)
 {
     Payload payload;
-    payload.Number(transfer.file.firmwareHandle).Number(length);
+    payload.Number(transfer.file.number).Number(length);
     if (!transfer.Reads()) {
         payload.Bytes(transfer.source + at, length);
         Answer<4> answer;
@@ -103,7 +106,7 @@ unsigned long SendPiece(const Transfer &transfer, unsigned long at, uint32_t len
 unsigned long BringKeyBack(hafs_file &file)
 {
     Payload payload;
-    payload.Number(file.firmwareHandle).Byte(kFromStart).Number(file.offset);
+    payload.Number(file.number).Byte(kFromStart).Number(file.offset);
     const unsigned long result = Send(*file.device, kSetPosition, payload);
     file.isKeyAstray = result != HAFS_SUCCESS;
     return result;
@@ -152,20 +155,10 @@ unsigned long MovePieces(const Transfer &transfer, unsigned long length, unsigne
     return HAFS_SUCCESS;
 }
 
-// The key is held from the first to the last piece. The arbiter learns which file it is about:
-// after a restart of the key the same number may stand for another.
 unsigned long Move(const Transfer &transfer, unsigned long length, unsigned long *done)
 {
-    msc_handle *transport = transfer.file.device->transport;
-    const uint16_t code = transfer.Reads() ? kReadPiece : kWritePiece;
-    Payload which;
-    which.Number(transfer.file.firmwareHandle);
-    const uint32_t refusal = arb_enter(transport, code, which.Data(), which.Size(), kTimeMs);
-    if (refusal != 0)
-        return arb_to_hafs_err(refusal);
-    const unsigned long result = MovePieces(transfer, length, *done);
-    arb_exit(transport, code, which.Data(), which.Size(), static_cast<uint32_t>(result));
-    return result;
+    return WorkOn(
+        transfer.file, [&] { return MovePieces(transfer, length, *done); }, kTimeMs);
 }
 
 } // namespace

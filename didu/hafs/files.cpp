@@ -11,13 +11,6 @@ namespace
 
 using namespace hafs_commands;
 
-unsigned long Close(const hafs_device &device, uint32_t firmwareHandle)
-{
-    Payload payload;
-    payload.Number(firmwareHandle);
-    return Send(device, kCloseFile, payload);
-}
-
 unsigned long Open(int number, const char16_t *path, unsigned long flags, HAFS_FILE *handle)
 {
     const DevicePointer device = get_device(number);
@@ -28,6 +21,9 @@ unsigned long Open(int number, const char16_t *path, unsigned long flags, HAFS_F
     payload.Number(static_cast<uint32_t>(flags));
     if (!build_path_payload(path, payload))
         return HAFS_NAME_TOO_LONG;
+    const KeyTurn turn(device->transport, kOpenFile, payload.Data(), payload.Size());
+    if (turn.Refusal() != 0)
+        return arb_to_hafs_err(turn.Refusal());
     Answer<8> answer;
     const unsigned long result = Send(*device, kOpenFile, payload, answer);
     if (result != HAFS_SUCCESS)
@@ -35,15 +31,15 @@ unsigned long Open(int number, const char16_t *path, unsigned long flags, HAFS_F
     if (!answer.IsWhole())
         return HAFS_DEV_OP_ERROR;
 
-    const uint32_t firmwareHandle = read_le32(answer.bytes);
-    *handle = OpenFiles().Create(device, firmwareHandle);
+    const uint32_t fileNumber = read_le32(answer.bytes);
+    *handle = MakeHandle(OpenFiles(), device, fileNumber);
     if (!*handle) {
-        Close(*device, firmwareHandle);
+        Send(*device, kCloseFile, Payload().Number(fileNumber));
         return HAFS_OUT_OF_MEMORY;
     }
     if (debug_log_level() > 1)
         debug_log_msg("HAFS", "OpenFile: rv=0 hFile=%p fw_handle=%u fileSize=%u", *handle,
-                      firmwareHandle, read_le32(answer.bytes + 4));
+                      fileNumber, read_le32(answer.bytes + 4));
     return HAFS_SUCCESS;
 }
 
@@ -60,10 +56,10 @@ unsigned long SetPosition(HAFS_FILE handle, unsigned long mode, long offset)
         return HAFS_INVALID_PARAMETER;
     const uint32_t moved = static_cast<uint32_t>(offset);
     Payload payload;
-    payload.Number(file->firmwareHandle).Byte(static_cast<uint8_t>(mode)).Number(moved);
+    payload.Number(file->number).Byte(static_cast<uint8_t>(mode)).Number(moved);
     Answer<4> answer;
     bool answerLost = false;
-    const unsigned long result = Send(*file->device, kSetPosition, payload, answer, &answerLost);
+    const unsigned long result = SendOn(*file, kSetPosition, payload, answer, &answerLost);
     file->isKeyAstray |= answerLost;
     if (result != HAFS_SUCCESS)
         return result;
@@ -83,10 +79,8 @@ unsigned long Length(HAFS_FILE handle, unsigned long *length)
     const auto file = OpenFiles().Find(handle);
     if (!file || !length)
         return HAFS_INVALID_PARAMETER;
-    Payload payload;
-    payload.Number(file->firmwareHandle);
     Answer<4> answer;
-    const unsigned long result = Send(*file->device, kFileLength, payload, answer);
+    const unsigned long result = SendOn(*file, kFileLength, Payload().Number(file->number), answer);
     if (result != HAFS_SUCCESS)
         return result;
     if (!answer.IsWhole())
@@ -109,7 +103,7 @@ unsigned long HAFS_CloseFile(HAFS_FILE handle)
     const auto file = OpenFiles().Remove(handle);
     if (!file)
         return hafs_flow_ret("CloseFile", HAFS_INVALID_PARAMETER);
-    return hafs_flow_ret("CloseFile", Close(*file->device, file->firmwareHandle));
+    return hafs_flow_ret("CloseFile", SendOn(*file, kCloseFile, Payload().Number(file->number)));
 }
 
 unsigned long HAFS_SetFilePos(HAFS_FILE file, unsigned long mode, long offset)
@@ -132,8 +126,8 @@ unsigned long HAFS_Truncate(HAFS_FILE handle, unsigned long length)
     if (!file || length > UINT32_MAX)
         return hafs_flow_ret("Truncate", HAFS_INVALID_PARAMETER);
     Payload payload;
-    payload.Number(file->firmwareHandle).Number(static_cast<uint32_t>(length));
-    return hafs_flow_ret("Truncate", Send(*file->device, kTruncate, payload));
+    payload.Number(file->number).Number(static_cast<uint32_t>(length));
+    return hafs_flow_ret("Truncate", SendOn(*file, kTruncate, payload));
 }
 
 unsigned long HAFS_GetFileLength(HAFS_FILE file, unsigned long *length)

@@ -2,6 +2,7 @@
 #include "didu/hafs/connections.h"
 #include "didu/hafs/hafs.h"
 #include "didu/shared/secret_memory.h"
+#include "didu/shared/skf_commands.h"
 
 #include <algorithm>
 #include <cstring>
@@ -15,14 +16,16 @@ constexpr uint32_t kTimeMs = 5000;
 unsigned long Exchange(msc_handle *transport, const unsigned char *command, size_t commandLength,
                        uint8_t *answer, size_t *answerLength)
 {
-    const uint32_t refusal = arb_enter(transport, 0, nullptr, 0, kTimeMs);
+    const uint32_t refusal =
+        arb_enter(transport, skf_commands::kTransmit, command, commandLength, kTimeMs);
     if (refusal != 0)
         return arb_to_hafs_err(refusal);
     const int sent =
         msc_transact_apdu(transport, command, commandLength, answer, answerLength, kTimeMs);
     const unsigned long result =
         sent == MSC_OK && *answerLength >= 2 ? HAFS_SUCCESS : HAFS_DEV_OP_ERROR;
-    arb_exit(transport, 0, nullptr, 0, static_cast<uint32_t>(result));
+    arb_exit(transport, skf_commands::kTransmit, command, commandLength,
+             static_cast<uint32_t>(result));
     return result;
 }
 

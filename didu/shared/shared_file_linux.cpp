@@ -2,12 +2,12 @@
 
 #include "common/file_descriptor.h"
 #include "common/safe_file.h"
+#include "didu/shared/unlock_at_end_linux.h"
 
 #include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
@@ -101,6 +101,7 @@ bool UpdateSharedText(const std::string &name,
                       const std::function<std::string(const std::string &text)> &addition)
 {
     const FileDescriptor file(OpenSharedFile(name, ReserveRoom));
+    const UnlockAtEnd unlock(file);
     std::string text;
     if (!file.IsOpen() || !Lock(file) || !ReadText(file, text))
         return false;

@@ -122,8 +122,7 @@ ULONG SKF_CloseApplication(HAPPLICATION hApplication)
     const Target application = Target::Application(hApplication);
     if (!application.IsValid())
         return SAR_INVALIDHANDLEERR;
-    const uint32_t result =
-        application.Send(Command(skf_commands::kCloseApplication).Number(application.Number()));
+    const uint32_t result = application.Close(skf_commands::kCloseApplication);
     handle_destroy(hApplication);
     CloseIfUnused(application.Transport());
     return result;

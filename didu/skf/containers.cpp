@@ -12,20 +12,22 @@ namespace
 
 constexpr size_t kLongestCertificate = 4096;
 
-// The text by which a container is found that was opened before, through the same application.
+// The text by which a container is found that was opened before. Names may hold any sign: only its
+// length tells where the application's ends.
 std::string TextOf(const Target &application, const char *name)
 {
-    return (std::to_string(application.Number()) + "/" + name)
-        .substr(0, sizeof ContainerObject::text - 1);
+    const std::string &applicationName = application.ApplicationName();
+    return static_cast<char>(applicationName.size()) + applicationName + name;
 }
 
-uint32_t MakeHandle(const Target &application, const std::string &text, const uint8_t *answer,
-                    size_t length, HCONTAINER *made)
+uint32_t MakeHandle(const Target &application, const char *name, const std::string &text,
+                    uint32_t number, HCONTAINER *made)
 {
-    const HCONTAINER handle =
-        handle_create(HANDLE_CONTAINER, application.Transport(), NumberIn(answer, length));
+    const HCONTAINER handle = handle_create(HANDLE_CONTAINER, application.Transport(), number);
     auto object = std::make_shared<ContainerObject>();
     object->application = application.ApplicationName();
+    object->container = name;
+    object->number = number;
     text.copy(object->text, sizeof object->text - 1);
     if (!handle || !AttachObject(handle, std::move(object))) {
         handle_destroy(handle);
@@ -52,7 +54,7 @@ ULONG SKF_CreateContainer(HAPPLICATION hApplication, const char *szContainerName
     if (const uint32_t result = application.Send(
             Command(skf_commands::kCreateContainer).Name(szContainerName), answer, length))
         return result;
-    return MakeHandle(application, "", answer, length, phContainer);
+    return MakeHandle(application, szContainerName, "", NumberIn(answer, length), phContainer);
 }
 
 ULONG SKF_DeleteContainer(HAPPLICATION hApplication, const char *szContainerName)
@@ -88,12 +90,15 @@ ULONG SKF_OpenContainer(HAPPLICATION hApplication, const char *szContainerName,
     if (const uint32_t result = application.Send(
             Command(skf_commands::kOpenContainer).Name(szContainerName), answer, length))
         return result;
+    const uint32_t number = NumberIn(answer, length);
     const std::string text = TextOf(application, szContainerName);
-    if (HCONTAINER known = handle_find(HANDLE_CONTAINER, application.Transport(), text.c_str())) {
+    const HCONTAINER known = handle_find(HANDLE_CONTAINER, application.Transport(), text.c_str());
+    if (const auto object = ObjectOf<ContainerObject>(known, HANDLE_CONTAINER)) {
+        object->number = number;
         *phContainer = known;
         return SAR_OK;
     }
-    return MakeHandle(application, text, answer, length, phContainer);
+    return MakeHandle(application, szContainerName, text, number, phContainer);
 }
 
 ULONG SKF_CloseContainer(HCONTAINER hContainer)
@@ -101,8 +106,7 @@ ULONG SKF_CloseContainer(HCONTAINER hContainer)
     const Target container = Target::Container(hContainer);
     if (!container.IsValid())
         return SAR_INVALIDHANDLEERR;
-    const uint32_t result =
-        container.Send(Command(skf_commands::kCloseContainer).Number(container.Number()));
+    const uint32_t result = container.Close(skf_commands::kCloseContainer);
     handle_destroy(hContainer);
     CloseIfUnused(container.Transport());
     return result;

@@ -180,7 +180,7 @@ ULONG SKF_CloseHandle(HANDLE hHandle)
     if (!isOnHost) {
         const Target target = Target::Any(hHandle);
         if (target.IsValid())
-            target.Send(Command(skf_commands::kCloseHandle).Number(target.Number()));
+            target.Close(skf_commands::kCloseHandle);
     }
     handle_destroy(hHandle);
     CloseIfUnused(transport);

@@ -50,7 +50,7 @@ public:
 
     bool IsValid() const { return m_transport != nullptr; }
     msc_handle *Transport() const { return m_transport; }
-    uint32_t Number() const { return m_number; } // the key's own
+    uint32_t Number() const { return m_number; } // a container's, on its key
     const std::string &ApplicationName() const { return m_application; }
 
     // Both return SAR_ codes. `length` is the answer's room at first, and what it holds afterwards.
@@ -58,14 +58,14 @@ public:
     uint32_t Send(const Command &command, void *answer, size_t &length) const;
     // For answers of a known length; shorter ones are failures.
     uint32_t SendForAll(const Command &command, void *answer, size_t length) const;
+    // Sends a command that closes what has the number behind it.
+    uint32_t Close(uint16_t code) const;
 
 private:
-    template <typename Object>
-    static Target Within(HANDLE handle, int type);
-
     msc_handle *m_transport = nullptr;
     uint32_t m_number = 0;
     std::string m_application; // empty for devices
+    std::string m_container;   // empty for applications, too
 };
 
 // An answer's first four bytes, or 0 when it has fewer.

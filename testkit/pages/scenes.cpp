@@ -61,7 +61,8 @@ struct Stage
     {
         const std::vector<testkit::Desk> desks{testkit::Desk::Plain, testkit::Desk::Wood,
                                                testkit::Desk::Wood, testkit::Desk::Grained};
-        Desk(dice.Pick(desks), dice.Between(darkest, palest));
+        const double tone = dice.Between(darkest, palest);
+        Desk(dice.Pick(desks), tone);
     }
     void Lay(const cv::Mat &sheet)
     {
@@ -85,7 +86,8 @@ void LayReceipt(Stage &stage, bool isOverCorner)
     const View letter = stage.view;
     const cv::Mat receipt = DrawReceipt(stage.dice);
     View &view = stage.view;
-    view.turn = letter.turn + 90 * stage.dice.Count(0, 3) + stage.dice.Between(-15, 15);
+    view.turn = letter.turn + 90 * stage.dice.Count(0, 3);
+    view.turn += stage.dice.Between(-15, 15);
     view.filling = stage.dice.Between(0.2, 0.32);
     view.offset = {at.x / view.frame.width - 0.5, at.y / view.frame.height - 0.5};
     stage.Lay(receipt);
@@ -120,11 +122,9 @@ void LayArm(Stage &stage)
     const double size = frame.width / 3264.0;
     const std::vector<cv::Scalar> skins{
         {95, 130, 190}, {120, 155, 215}, {60, 85, 130}, {40, 55, 85}};
-    const cv::Scalar skin = dice.Pick(skins) * dice.Between(0.7, 1);
-    const cv::Scalar sleeve =
-        dice.Chance(0.5)
-            ? skin
-            : cv::Scalar(dice.Between(20, 200), dice.Between(20, 200), dice.Between(20, 200));
+    const double light = dice.Between(0.7, 1);
+    const cv::Scalar skin = dice.Pick(skins) * light;
+    const cv::Scalar sleeve = dice.Chance(0.5) ? skin : dice.Colour(20, 200);
     const int wrist = static_cast<int>(dice.Between(200, 330) * size);
     const cv::Point2f palm = hand - way * static_cast<float>(160 * size);
     DrawFinger(stage.scene, entry, palm - way * static_cast<float>(180 * size), wrist * 6 / 5,
@@ -170,7 +170,8 @@ void Crumple(Stage &stage)
 void FillFrame(Stage &stage)
 {
     stage.AnyDesk(20, 120);
-    stage.view.turn = (stage.dice.Chance(0.6) ? 0 : 90) + stage.dice.Between(-4, 4);
+    stage.view.turn = stage.dice.Chance(0.6) ? 0 : 90;
+    stage.view.turn += stage.dice.Between(-4, 4);
     const bool showsSides = stage.dice.Chance(0.4); // desk on the left and right of the page
     const bool isUpright = stage.view.turn < 45;
     stage.view.filling =
@@ -259,20 +260,23 @@ const std::vector<std::pair<std::string, Direction>> &Directions()
          }},
         {"pattern",
          [](Stage &s) {
-             s.Desk(s.dice.Chance(0.5) ? Desk::Checked : Desk::Blotched, s.dice.Between(30, 130));
+             const double tone = s.dice.Between(30, 130);
+             s.Desk(s.dice.Chance(0.5) ? Desk::Checked : Desk::Blotched, tone);
              s.Lay(DrawLetter(s.dice));
          }},
         {"lamp",
          [](Stage &s) {
              s.AnyDesk(40, 150);
              s.Lay(DrawLetter(s.dice));
-             CastLampShadow(s.scene, s.dice.Between(0.35, 0.65), s.dice.Between(1, 12), s.dice);
+             const double rim = s.dice.Between(1, 12);
+             CastLampShadow(s.scene, s.dice.Between(0.35, 0.65), rim, s.dice);
          }},
         {"soft-lamp",
          [](Stage &s) {
              s.AnyDesk(40, 150);
              s.Lay(s.dice.Chance(0.5) ? DrawLetter(s.dice) : DrawPhotoPage(s.photos, s.dice));
-             CastLampShadow(s.scene, s.dice.Between(0.3, 0.6), s.dice.Between(60, 400), s.dice);
+             const double rim = s.dice.Between(60, 400);
+             CastLampShadow(s.scene, s.dice.Between(0.3, 0.6), rim, s.dice);
          }},
         {"grain",
          [](Stage &s) {
@@ -313,8 +317,8 @@ const std::vector<std::string> &SceneKinds()
 void CastLampShadow(cv::Mat &scene, double share, double softness, Dice &dice)
 {
     const double angle = dice.Between(0, 2 * CV_PI), c = std::cos(angle), s = std::sin(angle);
-    const cv::Point2d through(scene.cols * dice.Between(0.35, 0.65),
-                              scene.rows * dice.Between(0.35, 0.65));
+    const double down = dice.Between(0.35, 0.65), along = dice.Between(0.35, 0.65);
+    const cv::Point2d through(scene.cols * along, scene.rows * down);
     for (int y = 0; y < scene.rows; y++) {
         cv::Vec3f *row = scene.ptr<cv::Vec3f>(y);
         for (int x = 0; x < scene.cols; x++) {

@@ -95,7 +95,8 @@ cv::Mat DrawLetter(Dice &dice)
 cv::Mat DrawInvoice(Dice &dice)
 {
     cv::Mat sheet = BlankSheet(a4Size, dice);
-    WriteBlock(sheet, {150, 320, 1350, dice.Count(300, 1700)}, dice.Between(9, 12), dice);
+    const double points = dice.Between(9, 12);
+    WriteBlock(sheet, {150, 320, 1350, dice.Count(300, 1700)}, points, dice);
     const cv::Scalar colour = DarkColour(dice);
     if (dice.Chance(0.25)) // a coloured rim all around
         cv::rectangle(sheet, {0, 0, sheet.cols, sheet.rows}, colour, dice.Count(8, 40));
@@ -107,15 +108,19 @@ cv::Mat DrawInvoice(Dice &dice)
         sheet(SideStrip(a4Size, 1, footer)).setTo(dice.Chance(0.5) ? colour : DarkColour(dice));
         WriteLine(sheet, 10, {120, sheet.rows - footer / 2 + 10}, Title(dice), white);
     }
-    if (dice.Chance(0.2))
-        sheet(SideStrip(a4Size, dice.Count(2, 3), dice.Count(40, 160))).setTo(DarkColour(dice));
+    if (dice.Chance(0.2)) {
+        const int width = dice.Count(40, 160);
+        sheet(SideStrip(a4Size, dice.Count(2, 3), width)).setTo(DarkColour(dice));
+    }
     return sheet;
 }
 
 cv::Mat DrawCover(Dice &dice)
 {
     cv::Mat sheet(a4Size, CV_8UC3, DarkColour(dice));
-    WriteLine(sheet, dice.Between(20, 40), {200, dice.Count(300, 900)}, Title(dice), white);
+    const std::string title = Title(dice);
+    const int baseline = dice.Count(300, 900);
+    WriteLine(sheet, dice.Between(20, 40), {200, baseline}, title, white);
     if (dice.Chance(0.5)) {
         const int y = dice.Count(1000, 1800);
         cv::line(sheet, {200, y}, {1450, y}, {40, 170, 220}, dice.Count(4, 30));
@@ -146,7 +151,8 @@ cv::Mat DrawLogoPage(const PhotoBox &photos, Dice &dice)
 {
     cv::Mat sheet = BlankSheet(a4Size, dice);
     WriteBlock(sheet, {120, 100, 1420, 2140}, dice.Between(9, 14), dice);
-    const cv::Size size(dice.Count(250, 900), dice.Count(250, 700));
+    const int height = dice.Count(250, 700);
+    const cv::Size size(dice.Count(250, 900), height);
     const cv::Rect place({dice.Count(150, a4Size.width - size.width - 150),
                           dice.Count(500, a4Size.height - size.height - 500)},
                          size);
@@ -188,14 +194,15 @@ cv::Mat DrawPassport(Dice &dice)
 
 cv::Mat DrawReceipt(Dice &dice)
 {
-    const cv::Size size(dice.Count(420, 640), dice.Count(600, 1300));
+    const int height = dice.Count(600, 1300);
+    const cv::Size size(dice.Count(420, 640), height);
     cv::Mat sheet = BlankSheet(size, dice);
     const Typesetter type(Language::English, 8, printResolution);
-    for (int y = 60; y < size.height - 40; y += type.LineHeight() * 5 / 4)
-        type.Write(sheet, {40, y},
-                   MakeSentence(Language::English, dice.Generator()).substr(0, 14) + "   " +
-                       std::to_string(dice.Count(10, 9999)),
-                   {60, 58, 56});
+    for (int y = 60; y < size.height - 40; y += type.LineHeight() * 5 / 4) {
+        const std::string price = std::to_string(dice.Count(10, 9999));
+        const std::string article = MakeSentence(Language::English, dice.Generator()).substr(0, 14);
+        type.Write(sheet, {40, y}, article + "   " + price, {60, 58, 56});
+    }
     return sheet;
 }
 

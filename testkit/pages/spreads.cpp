@@ -65,7 +65,8 @@ Spread MakeSpread(const std::string &kind, unsigned seed, const PhotoBox &photos
     if (kind == "lamp") {
         cv::Mat scene;
         spread.picture.convertTo(scene, CV_32F);
-        CastLampShadow(scene, dice.Between(0.3, 0.65), dice.Between(2, 100), dice);
+        const double rim = dice.Between(2, 100);
+        CastLampShadow(scene, dice.Between(0.3, 0.65), rim, dice);
         scene.convertTo(spread.picture, CV_8U);
     }
     return spread;

@@ -41,7 +41,8 @@ PrintedCode MakeCode(Dice &dice, int size)
                                                "Code128", "Code39", "ITF"};
     PrintedCode code{dice.Pick(symbologies), {}, {}};
     if (code.symbology == "EAN-13") {
-        code.text = std::to_string(dice.Count(1, 9)) + Digits(dice, 11);
+        code.text = Digits(dice, 11);
+        code.text.insert(0, std::to_string(dice.Count(1, 9)));
         int sum = 0;
         for (int i = 0; i < 12; i++)
             sum += (code.text[i] - '0') * (i % 2 ? 3 : 1);

@@ -130,6 +130,7 @@ TEST_F(HiddenAreaTest, TheLogHoldsNoSecrets)
     ASSERT_EQ(debug_log_open((folder / "log").c_str()), 0);
     HAFS_VerifyPIN(device, u"mistaken", nullptr);
     HAFS_ChangePIN(device, u"12345678", u"changed", nullptr);
+    HAFS_VerifyPIN(device, u"changed", nullptr);
     const unsigned char formatKey[] = "formatkey";
     Write(u"private name", "private content");
     HAFS_FormatEx(device, 0, 1, formatKey, sizeof formatKey);

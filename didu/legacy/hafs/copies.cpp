@@ -26,7 +26,7 @@ struct Area
 
     explicit Area(int device) : key(ConnectionOf(device))
     {
-        const Volume volume(key, Volume::For::Reading);
+        const Volume volume(key);
         clusterLength = volume.Layout().ClusterLength();
     }
 };
@@ -42,7 +42,7 @@ using TakePiece = std::function<void(const uint8_t *data, uint32_t length)>;
 
 void ReadPieces(const Area &area, const std::u16string &name, const TakePiece &take)
 {
-    HAFS_FILE_INFO source = OpenHiddenFile(area.key, name, HAFS_OPEN_EXISTING);
+    HAFS_FILE_INFO source = OpenHiddenFile(area.key, name, HAFS_OPEN_READ_ONLY);
     Bytes piece(area.clusterLength);
     for (uint32_t left = source.dwFileLength; left > 0;) {
         const uint32_t wanted = std::min(left, static_cast<uint32_t>(piece.size()));
@@ -92,7 +92,7 @@ void CopyInto(const Area &area, const Source &from, const std::u16string &to)
     } catch (const Failure &) {
         if (isMade)
             try {
-                DeleteHiddenFile(area.key, to);
+                target.Delete();
             } catch (const Failure &) { // the first failure says more
             }
         throw;
@@ -110,7 +110,7 @@ void CopyOut(const Area &area, const std::u16string &from, const fs::path &to)
         Require(target.Write(data, length), HAFS_HOST_WRITE_FAILED);
     });
     if (!target.Commit(SafeFile::Existing::Keep, SafeFile::Disk::DoNotWait))
-        throw Failure{fs::exists(to, error) ? HAFS_HOST_FILE_EXISTS : HAFS_HOST_WRITE_FAILED};
+        Fail(fs::exists(to, error) ? HAFS_HOST_FILE_EXISTS : HAFS_HOST_WRITE_FAILED);
 }
 
 // ---- Whole trees ----

@@ -13,6 +13,12 @@ void TraceStart(const char *function, std::initializer_list<Traced> arguments)
             SKF_Log_Long(argument.name, argument.number);
 }
 
+void TraceFailure(const Failure &failure)
+{
+    const char *name = strrchr(failure.source, '/');
+    SKF_Log_Err_Ret(failure.code, name ? name + 1 : failure.source, failure.line);
+}
+
 void GiveBytes(const ByteView &data, BYTE *buffer, ULONG *length)
 {
     const bool fits = *length >= data.size;
