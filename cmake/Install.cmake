@@ -38,6 +38,7 @@ foreach(program VidorraV4 v4config vgbrand vdprofile) # all read the keys that l
 endforeach()
 install(TARGETS ZXingBarcode DocumentRenderer DESTINATION ${programs}/application)
 install(FILES "${CMAKE_BINARY_DIR}/capture/ui/User's_Manual_CN.pdf" DESTINATION ${programs}/application)
+install(FILES capture/resources/LICENSE.font DESTINATION ${CMAKE_INSTALL_DOCDIR})
 
 # The desktop's menu. Where the program lies is known only when it is installed.
 install(CODE "
@@ -66,6 +67,9 @@ if(VIDORRA_FACE)
     install_headers(face/engine/facematch.h face/duocap/duolive.h face/cnn/embedder/yv_extractor.h
         face/detect/triscan/yv_face_det_dl.h face/detect/lbpscan/lbpscan.h
         face/detect/cascadex/cascadex.h face/detect/panscan/panscan.h)
+    install(FILES face/models/cascades/LICENSE.opencv DESTINATION ${CMAKE_INSTALL_DOCDIR})
+    install(FILES face/models/networks/numbers/LICENSE RENAME LICENSE.face-networks
+        DESTINATION ${CMAKE_INSTALL_DOCDIR})
 endif()
 
 if(VIDORRA_DIDU)

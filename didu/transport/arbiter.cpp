@@ -260,8 +260,7 @@ void KeyArbiter::NoteConnection(const uint8_t *nonce, bool hasKey)
 
 uint32_t KeyArbiter::ClearLogins(Transport &key)
 {
-    KeyFacts &facts = m_block.Facts();
-    facts.lastUser = 0;
+    m_block.Facts().lastUser = 0;
     m_session.MarkLost();
     m_longLock.DropFiles();
     for (const uint16_t code :
@@ -270,8 +269,8 @@ uint32_t KeyArbiter::ClearLogins(Transport &key)
         if (!LeavesNoLogin(answer))
             return answer.transport == MSC_GONE ? SAR_DEVICE_REMOVED : SAR_FAIL;
     }
-    facts.lastUser = m_process;
-    facts.endOfTurn = Now() + kTurn.count();
+    m_block.Facts().lastUser = m_process;
+    m_block.Facts().endOfTurn = Now() + kTurn.count();
     return SAR_OK;
 }
 

@@ -105,6 +105,19 @@ cv::Mat Rules(cv::Size frame, double tone, Dice &dice)
     return mat;
 }
 
+cv::Mat Tiles(cv::Size frame, double tone, Dice &dice)
+{
+    cv::Mat tiles = Noise({24, 18}, frame, tone * 0.03, dice) + tone;
+    tiles += Noise(frame / 6, frame, tone * 0.02, dice);
+    const int side = dice.Count(350, 900), width = dice.Count(5, 16);
+    const cv::Scalar joint(tone * dice.Between(0.4, 0.8));
+    for (int x = dice.Count(0, side); x < frame.width; x += side)
+        cv::line(tiles, {x, 0}, {x, frame.height}, joint, width, cv::LINE_AA);
+    for (int y = dice.Count(0, side); y < frame.height; y += side)
+        cv::line(tiles, {0, y}, {frame.width, y}, joint, width, cv::LINE_AA);
+    return tiles;
+}
+
 } // namespace
 
 cv::Mat DrawDesk(Desk desk, cv::Size frame, double tone, Dice &dice)
@@ -138,6 +151,15 @@ cv::Mat DrawDesk(Desk desk, cv::Size frame, double tone, Dice &dice)
     case Desk::Ruled:
         scene = Rules(frame, tone, dice);
         break;
+    case Desk::Tiled:
+        scene = Tinted(Tiles(frame, tone, dice), pale);
+        break;
+    case Desk::Coarse: {
+        const cv::Mat grain =
+            Noise({frame.width / 60, frame.height / 12}, frame, 3 + tone * 0.04, dice);
+        scene = Tinted(grain + tone, {0.78, 0.93, 1});
+        break;
+    }
     }
     if (desk == Desk::Grained && dice.Chance(0.3)) { // boards that run the other way
         cv::Mat turned;

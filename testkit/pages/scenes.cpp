@@ -7,6 +7,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include <algorithm>
 #include <functional>
 #include <map>
 
@@ -71,6 +72,33 @@ struct Stage
         result.sheets.push_back(WithinFrame(corners, view.frame));
     }
 };
+
+// Two unlike things, as large as half the frame allows.
+void LayPair(Stage &stage)
+{
+    Dice &dice = stage.dice;
+    std::vector<cv::Mat> things{DrawLetter(dice),
+                                stage.photos.Take({1200, 800}, dice),
+                                DrawBoxes(dice)(cv::Rect(0, 0, a4Size.width, 900)),
+                                DrawReceipt(dice),
+                                DrawCover(dice),
+                                DrawPassport(dice)};
+    std::shuffle(things.begin(), things.end(), dice.Generator());
+    const double turn = dice.Between(-5, 5);
+    for (const int side : {-1, 1}) {
+        const cv::Mat &thing = things[side < 0 ? 0 : 1];
+        stage.view.turn = turn + dice.Between(-3, 3);
+        const double fitting = std::clamp(0.56 * thing.rows / thing.cols, 0.42, 0.85);
+        stage.view.filling = fitting * dice.Between(0.75, 1);
+        stage.view.offset = {side * dice.Between(0.23, 0.25), dice.Between(-0.04, 0.04)};
+        stage.Lay(thing);
+    }
+    std::vector<Outline> &sheets = stage.result.sheets;
+    if (cv::contourArea(sheets[0]) < cv::contourArea(sheets[1]))
+        std::swap(sheets[0], sheets[1]);
+    stage.result.beside = {sheets.back()};
+    sheets.pop_back();
+}
 
 // Over one side of a letter, or over its corner.
 void LayReceipt(Stage &stage, bool isOverCorner)
@@ -297,6 +325,28 @@ const std::vector<std::pair<std::string, Direction>> &Directions()
              s.Lay(DrawLetter(s.dice));
              Crumple(s);
          }},
+        {"till",
+         [](Stage &s) {
+             s.Desk(Desk::Coarse, s.dice.Between(40, 140));
+             s.view.turn = s.dice.Between(-35, 35);
+             s.view.filling = s.dice.Between(0.6, 0.85);
+             s.Lay(DrawTillReceipt(s.dice));
+             s.scene *= s.dice.Between(0.6, 1); // in dim light
+         }},
+        {"pale-desk", // which hides the edges; the photograph is kept where none is sure
+         [](Stage &s) {
+             const double tone = s.dice.Between(170, 235);
+             s.Desk(s.dice.Chance(0.5) ? Desk::Tiled : Desk::Plain, tone);
+             LayReceipt(s, false);
+             s.scene *= s.dice.Between(0.6, 1);
+             s.view.lightFall = s.dice.Between(0.1, 0.5);
+             s.result.fillsFrame = true;
+         }},
+        {"pair",
+         [](Stage &s) {
+             s.AnyDesk(60, 190);
+             LayPair(s);
+         }},
     };
     return directions;
 }
@@ -327,6 +377,30 @@ void CastLampShadow(cv::Mat &scene, double share, double softness, Dice &dice)
             row[x] *= static_cast<float>(1 - share * t * t * (3 - 2 * t));
         }
     }
+}
+
+void CastHandShadow(cv::Mat &scene, double share, double softness, Dice &dice)
+{
+    constexpr int coarse = 4; // shadows are soft
+    const double size = scene.cols / 3264.0 / coarse;
+    cv::Mat light(scene.size() / coarse, CV_32F, cv::Scalar(1));
+    const cv::Scalar shade(1 - share);
+    const cv::Point2d hand(light.cols * dice.Between(0.35, 0.65), light.rows * 0.5);
+    const double angle = dice.Between(0, CV_PI); // it comes from below or from aside
+    const cv::Point2d way(-std::cos(angle), -std::sin(angle)), aside(-way.y, way.x);
+    const auto draw = [&](cv::Point2d from, cv::Point2d to, double width) {
+        cv::line(light, from, to, shade, cvRound(width * size), cv::LINE_AA);
+    };
+    draw(hand - way * light.cols, hand, dice.Between(300, 500));
+    for (int finger = -2; finger <= 2; finger++) {
+        const cv::Point2d root = hand + aside * (finger * 110 * size);
+        const double length = dice.Between(300, 700) * size;
+        draw(root, root + (way + aside * (finger * 0.15)) * length, 100);
+    }
+    cv::GaussianBlur(light, light, {}, softness / coarse / 2);
+    cv::resize(light, light, scene.size(), 0, 0, cv::INTER_LINEAR);
+    cv::merge(std::vector<cv::Mat>{light, light, light}, light);
+    cv::multiply(scene, light, scene);
 }
 
 Scene MakeScene(const std::string &kind, unsigned seed, const PhotoBox &photos)

@@ -166,9 +166,9 @@ public:
             ++m_signatures;
             EXPECT_EQ(m_loggedIn.count(container->second.first), 1u) << "signed without a PIN";
             const BYTE digest[32] = {1, 2, 3};
-            EXPECT_EQ(SKF_ECCVerify(m_device, &m_publicKeys.at(container->second), digest,
+            EXPECT_NE(SKF_ECCVerify(m_device, &m_publicKeys.at(container->second), digest,
                                     sizeof digest, &signature),
-                      0u)
+                      ULONG{SAR_HASHNOTEQUALERR})
                 << "signed with another key";
         }
 

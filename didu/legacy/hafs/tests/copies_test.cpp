@@ -81,6 +81,43 @@ TEST_F(OlderCopies, NamesFromTheKeyStayInTheChosenFolder)
     EXPECT_EQ(ReadWhole(out + "/harmless"), "y");
 }
 
+TEST_F(OlderCopies, TreesThatLeadBackEnd)
+{
+    HAFS_CreateDirEx(device, u"\\top\\sub"); // clusters 1 and 2
+    HAFS_CreateDir(device, u"\\top\\loop");
+    HAFS_CreateDir(device, u"\\away");
+    ASSERT_EQ(Write(u"\\top\\file", std::string(100, '\0')), HAFS_SUCCESS); // or an empty folder
+    for (const uint32_t cluster : {0u, 1u, 2u, 5u}) {
+        DisconnectForGood();
+        Lead(u"loop", cluster);
+        Connect();
+        for (const char16_t *from : {u"\\top", u"\\"}) {
+            TemporaryFolder out;
+            EXPECT_EQ(HAFS_CopyHADirToHost(device, from, out.Path().c_str()), HAFS_UNKNOWN_ERROR)
+                << cluster;
+        }
+        EXPECT_EQ(HAFS_CopyHADirToHA(device, u"\\top", u"\\away"), HAFS_UNKNOWN_ERROR) << cluster;
+        HAFS_DeleteDir(device, u"\\away", HAFS_DELETE_TREE);
+        HAFS_CreateDir(device, u"\\away");
+    }
+    HAFS_Format(device, HAFS_FORMAT_QUICK); // leaves a sound area
+}
+
+TEST_F(OlderCopies, NamesOutOfReachAreRefused)
+{
+    const std::u16string folder = u"\\" + std::u16string(100, u'f');
+    ASSERT_EQ(HAFS_CreateDir(device, u"\\from"), HAFS_SUCCESS); // cluster 1
+    ASSERT_EQ(Write((u"\\from\\" + std::u16string(200, u'n')).c_str(), "x"), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_CreateDirEx(device, (folder + u"\\hook").c_str()), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CopyHADirToHA(device, u"\\from", folder.c_str()), HAFS_NAME_TOO_LONG);
+    EXPECT_THAT(List((folder + u"\\").c_str()), testing::ElementsAre(folder + u"\\hook"));
+    DisconnectForGood();
+    Lead(u"hook", 1);
+    Connect();
+    EXPECT_EQ(HAFS_CopyHADirToHost(device, folder.c_str(), MakeOut().c_str()), HAFS_NAME_TOO_LONG);
+    HAFS_Format(device, HAFS_FORMAT_QUICK); // leaves a sound area
+}
+
 TEST_F(OlderCopies, AFailedCopyLeavesWhatOthersPutInItsPlace)
 {
     Store("long", Content(40 * kCluster));
