@@ -5,7 +5,7 @@
 
 TreeEntry TreeEntry::OnHost(const std::string &hostName, bool isFolder)
 {
-    TreeEntry entry{hostName, u"", isFolder, {}};
+    TreeEntry entry{hostName, u"", isFolder};
     char16_t name[HAFS_MAX_NAME];
     if (IsPlainName(hostName.c_str()) &&
         utf8_to_utf16(hostName.data(), hostName.size(), name, HAFS_MAX_NAME) > 0)
@@ -15,7 +15,7 @@ TreeEntry TreeEntry::OnHost(const std::string &hostName, bool isFolder)
 
 TreeEntry TreeEntry::OnKey(const std::u16string &name, bool isFolder)
 {
-    TreeEntry entry{"", name, isFolder, {}};
+    TreeEntry entry{"", name, isFolder};
     char hostName[3 * HAFS_MAX_NAME];
     if (utf16_to_utf8(name.c_str(), hostName, sizeof hostName) > 0 && IsPlainName(hostName))
         entry.hostName = hostName;

@@ -3,8 +3,6 @@
 #include "didu/shared/failure.h"
 #include "didu/shared/hafs_codes.h"
 
-#include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -15,7 +13,6 @@ struct TreeEntry
     std::string hostName; // either is empty where that name can't be kept, or leads elsewhere
     std::u16string name;
     bool isFolder = false;
-    std::optional<uint32_t> place; // where its data begin on a key that tells
 
     static TreeEntry OnHost(const std::string &hostName, bool isFolder);
     static TreeEntry OnKey(const std::u16string &name, bool isFolder);
@@ -33,11 +30,7 @@ template <typename Area>
 class TreeCopy
 {
 public:
-    // The places are those that the copy mustn't come to.
-    explicit TreeCopy(const Area &area, std::set<uint32_t> places = {})
-        : m_area(area), m_places(std::move(places))
-    {
-    }
+    explicit TreeCopy(const Area &area) : m_area(area) {}
 
     template <typename From, typename To>
     void Run(const From &from, const To &to)
@@ -72,7 +65,6 @@ private:
     template <typename From, typename To>
     void CopyEntry(const TreeEntry &entry, const From &from, const To &to)
     {
-        Require(!entry.place || m_places.insert(*entry.place).second, HAFS_UNKNOWN_ERROR);
         if (!entry.isFolder)
             return m_area.CopyFile(from, to);
         m_area.MakeFolder(from, to);
@@ -83,7 +75,6 @@ private:
     static constexpr int kMostEntries = 1000000;
 
     const Area m_area;
-    std::set<uint32_t> m_places;
     int m_entries = 0;
     uint32_t m_passedOver = HAFS_SUCCESS; // the first result of that kind
 };

@@ -138,11 +138,9 @@ struct TreeArea
     }
     uint32_t List(const std::u16string &folder, const Take &take) const
     {
-        for (const DirectoryEntry &found : ListHiddenDirectory(area.key, folder)) {
-            TreeEntry entry = TreeEntry::OnKey(found.name, found.IsDirectory());
-            entry.place = found.data.dwFirstCluster;
-            take(entry);
-        }
+        ListHiddenDirectory(area.key, folder, [&](const DirectoryEntry &found) {
+            take(TreeEntry::OnKey(found.name, found.IsDirectory()));
+        });
         return HAFS_SUCCESS;
     }
 
@@ -188,15 +186,11 @@ struct TreeArea
     }
 };
 
-// Nothing on the key may lead back to the root, or to where the copy begins.
 template <typename To>
 void CopyTreeFromKey(const Area &area, const std::u16string &from, const To &to)
 {
-    const uint32_t first = [&] {
-        Volume volume(area.key);
-        return GetDirStartCluster(volume, from);
-    }();
-    TreeCopy<TreeArea>({area}, {kRootCluster, first}).Run(from, to);
+    CheckHiddenTree(area.key, from);
+    TreeCopy<TreeArea>({area}).Run(from, to);
 }
 
 // A part of a path that begins with a dot could lead anywhere.

@@ -242,21 +242,21 @@ bool IsDirEmpty(Volume &volume, uint32_t directory)
     return true;
 }
 
-std::vector<DirectoryEntry> GetTree(Volume &volume, const DirectoryEntry &top)
+std::vector<EntryInTree> GetTree(Volume &volume, const DirectoryEntry &top)
 {
-    std::vector<DirectoryEntry> tree = {top};
-    std::set<uint32_t> known;
+    std::vector<EntryInTree> tree = {{top, top.name.size()}};
+    std::set<uint32_t> known = {top.data.dwFirstCluster};
     for (size_t i = 0; i < tree.size(); ++i) {
-        const uint32_t first = tree[i].data.dwFirstCluster;
-        if (first == kRootCluster)
+        const uint32_t directory = tree[i].data.dwFirstCluster;
+        if (!tree[i].IsDirectory() || (i > 0 && directory == kRootCluster))
             continue;
-        Require(known.insert(first).second, HAFS_UNKNOWN_ERROR);
-        if (!tree[i].IsDirectory())
-            continue;
-        const std::u16string path = tree[i].name + u'\\';
-        DirectoryReader reader(volume, first);
-        for (DirectoryEntry entry; reader.Next(entry); tree.push_back(entry))
-            entry.name.insert(0, path);
+        DirectoryReader reader(volume, directory);
+        for (EntryInTree entry; reader.Next(entry); tree.push_back(entry)) {
+            const uint32_t first = entry.data.dwFirstCluster;
+            Require(first < volume.Layout().Clusters() && known.insert(first).second,
+                    HAFS_UNKNOWN_ERROR);
+            entry.pathLength = tree[i].pathLength + 1 + entry.name.size();
+        }
     }
     return tree;
 }

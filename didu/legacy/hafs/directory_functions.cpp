@@ -23,12 +23,16 @@ HandleTable<HAFS_FIND_OBJ> &Listings()
     return listings;
 }
 
+bool LeadsToRoot(const DirectoryEntry &entry)
+{
+    return entry.data.dwFirstCluster == kRootCluster;
+}
+
 // From the leaves to the root; each entry is gone for good before the next one.
 void DeleteTree(Volume &volume, const DirectoryEntry &directory)
 {
-    const std::vector<DirectoryEntry> tree = GetTree(volume, directory);
-    for (const DirectoryEntry &entry : tree)
-        Require(entry.data.dwFirstCluster != kRootCluster, HAFS_ROOT_NOT_DELETABLE);
+    const std::vector<EntryInTree> tree = GetTree(volume, directory);
+    Require(std::none_of(tree.begin(), tree.end(), LeadsToRoot), HAFS_ROOT_NOT_DELETABLE);
     for (auto entry = tree.rbegin(); entry != tree.rend(); ++entry)
         DeleteEntry(volume, *entry);
 }
@@ -66,14 +70,23 @@ void CreateHiddenDirectory(const Connection &key, const std::u16string &name)
     volume.Commit(made.data.dwFirstCluster, ClusterTable::Anchor::Last);
 }
 
-std::vector<DirectoryEntry> ListHiddenDirectory(const Connection &key, const std::u16string &name)
+void ListHiddenDirectory(const Connection &key, const std::u16string &name,
+                         const std::function<void(const DirectoryEntry &entry)> &take)
 {
     Volume volume(key);
     DirectoryReader reader(volume, GetDirStartCluster(volume, name));
-    std::vector<DirectoryEntry> entries;
     for (DirectoryEntry entry; reader.Next(entry);)
-        entries.push_back(entry);
-    return entries;
+        take(entry);
+}
+
+void CheckHiddenTree(const Connection &key, const std::u16string &name)
+{
+    Volume volume(key);
+    DirectoryEntry top;
+    top.data.dwAttr = HAFS_ATTRIBUTE_DIRECTORY;
+    top.data.dwFirstCluster = GetDirStartCluster(volume, name);
+    const std::vector<EntryInTree> tree = GetTree(volume, top);
+    Require(std::none_of(tree.begin() + 1, tree.end(), LeadsToRoot), HAFS_UNKNOWN_ERROR);
 }
 
 void ForgetListings(const HAFS_DEV_INFO &key)

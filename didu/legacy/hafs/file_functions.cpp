@@ -182,12 +182,11 @@ uint32_t HAFS_RenameFile(int device, const HAFS_TEXT *oldPath, const HAFS_TEXT *
         const uint32_t directory = GetDirStartCluster(volume, from.directory);
         const DirectoryEntry entry = GetDirEntry(volume, directory, from.name);
         Require(!HasEntry(volume, directory, to.name), HAFS_FILE_EXISTS);
-        if (to.name.size() > from.name.size())
-            for (const DirectoryEntry &below : GetTree(volume, entry))
-                Require(from.directory.size() + below.name.size() + to.name.size() -
-                                from.name.size() <=
-                            kLongestName,
-                        HAFS_NAME_TOO_LONG);
+        if (to.name.size() > from.name.size()) {
+            const size_t more = from.directory.size() + to.name.size() - from.name.size();
+            for (const EntryInTree &below : GetTree(volume, entry))
+                Require(more + below.pathLength <= kLongestName, HAFS_NAME_TOO_LONG);
+        }
         AddFileEntry(volume, directory, to.name, entry.data);
         SetFileInvalid(volume, entry);
         volume.Commit(directory, ClusterTable::Anchor::Last);

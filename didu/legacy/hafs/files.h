@@ -2,6 +2,8 @@
 
 #include "didu/legacy/hafs/directories.h"
 
+#include <functional>
+
 // An open file. One thread at a time uses it.
 struct HAFS_FILE_INFO
 {
@@ -32,7 +34,10 @@ private:
 HAFS_FILE_INFO OpenHiddenFile(const Connection &key, const std::u16string &name,
                               unsigned long flags);
 void CreateHiddenDirectory(const Connection &key, const std::u16string &name);
-std::vector<DirectoryEntry> ListHiddenDirectory(const Connection &key, const std::u16string &name);
+void ListHiddenDirectory(const Connection &key, const std::u16string &name,
+                         const std::function<void(const DirectoryEntry &entry)> &take);
+// Refuses a directory from which something leads back, so that a copy would never end.
+void CheckHiddenTree(const Connection &key, const std::u16string &name);
 
 // Their handles are stale from now on.
 void ForgetOpenFiles(const HAFS_DEV_INFO &key);

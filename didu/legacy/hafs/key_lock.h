@@ -22,8 +22,8 @@ struct KeyFacts
     uint32_t isDirty;     // somebody has begun to change the key, and hasn't finished
     uint32_t sharedTable; // which memory was filled with the cluster table; 0: none yet
     uint64_t generation;  // another one when a directory changed or clusters came free
-    // Digest of the journal page that was written last: it tells whether somebody changed the key
-    // who doesn't know these facts.
+    // How the journal page begins that was written last, with a digest or a mark: it tells whether
+    // somebody changed the key who doesn't know these facts.
     uint8_t journal[32];
     struct User
     {
