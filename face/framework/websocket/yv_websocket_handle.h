@@ -16,8 +16,8 @@
 
 using WebSocketThreadPtr = boost::shared_ptr<boost::thread>;
 
-// What waits between the service and one client, from its coming until its going has been dealt
-// with.
+// What waits between the service and one client, from when it comes until the service knows that it
+// has gone.
 struct ClientAccount
 {
     std::deque<action> waiting; // what it did, without what is being dealt with
@@ -33,9 +33,9 @@ struct ClientAccount
 // do; its message thread hands that to procMessage, which the service overrides. Clients take
 // turns, and each one's actions keep their order. sendMsg answers, from any thread.
 //
-// Nobody fills the memory. Of a client that keeps much waiting, or sends much while all together
-// do, nothing more is read until its own requests are done. Who doesn't read replies isn't served
-// until it does, and loses the connection when it takes nothing for ten seconds.
+// Nobody fills the memory. From a client that keeps much waiting, or sends more while all together
+// do, nothing is read until its own requests are taken. One that leaves its replies unread isn't
+// served until it reads them, and loses the connection when it takes nothing for ten seconds.
 class CYvWebSocketHandle
 {
 public:
