@@ -97,29 +97,16 @@ Answer Judge(const Outline &corners, const Truth &truth, cv::Size frame)
     return answer;
 }
 
-Outline PerspectiveCorners(const cv::Mat &picture, const cv::RotatedRect &page)
-{
-    cv::Size size;
-    const cv::Mat transform = PageSearch::Perspective(picture, page, size, 0);
-    if (transform.empty())
-        return {};
-    const auto width = static_cast<float>(size.width), height = static_cast<float>(size.height);
-    Outline corners{{0, 0}, {width, 0}, {width, height}, {0, height}};
-    cv::perspectiveTransform(corners, corners, transform.inv());
-    return corners;
-}
-
 Trial Try(const std::string &file)
 {
     const cv::Mat picture = cv::imread(file, cv::IMREAD_COLOR);
     Trial trial{file, {}, ReadTruth(file), {}, {}};
     cv::resize(picture, trial.small, {}, 0.125, 0.125, cv::INTER_AREA);
-    cv::RotatedRect page;
     Outline plain, perspective;
-    if (PageSearch::Find(picture, page)) {
+    if (const std::optional<FoundPage> page = PageSearch::Find(picture)) {
         plain.resize(4);
-        page.points(plain.data());
-        perspective = PerspectiveCorners(picture, page);
+        page->box.points(plain.data());
+        perspective = page->corners;
     }
     trial.plain = Judge(plain, trial.truth, picture.size());
     trial.perspective = Judge(perspective, trial.truth, picture.size());
