@@ -82,7 +82,7 @@ std::vector<FoundPage> PageSearch::FindAll(const cv::Mat &picture, float scale, 
 
 std::optional<FoundPage> PageSearch::Find(const cv::Mat &picture, float scale, float minAreaRatio)
 {
-    constexpr double mostOfIt = 0.5;
+    constexpr double leastMeant = 0.4; // the larger of two; of more, none
     if (IsEmptyPicture(picture))
         return {};
     const cv::Mat photograph = WithoutOpacity(picture);
@@ -94,7 +94,7 @@ std::optional<FoundPage> PageSearch::Find(const cv::Mat &picture, float scale, f
     FoundPage found = Joined(pages);
     PageMap::Corners outline;
     found.box.points(outline.data());
-    if (map.Enclosed(outline) < mostOfIt) // several were laid down, each as much meant as this one
+    if (map.Enclosed(outline) < leastMeant)
         return {};
     return found;
 }

@@ -16,11 +16,11 @@ using Corners = PageMap::Corners;
 
 constexpr double leastOverSheet = 0.02; // of a paper: else it only lies beside
 
-// Till receipts may be as long, but are wider.
+// Till receipts may be as narrow, but are shorter.
 bool IsRuler(const std::vector<cv::Point2f> &outline, const Sheet &sheet)
 {
-    constexpr double widest = 0.25;  // of the sheet's width
-    constexpr double shortest = 3.3; // times its own width
+    constexpr double widest = 0.25; // of the sheet's width
+    constexpr double shortest = 5;  // times its own width
     const cv::Size2f size = MinAreaRect(outline).size, page = MinAreaRect(sheet.corners).size;
     const auto [width, length] = std::minmax(size.width, size.height);
     return width < widest * std::min(page.width, page.height) && length > shortest * width;
@@ -64,7 +64,7 @@ std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines
                                  const Sheet &sheet, const PageMap &paper)
 {
     constexpr size_t mostLines = 50;
-    constexpr double likePaper = 0.66; // most hands and cups have no straight sides
+    constexpr double likePaper = 0.5; // pens and shadows hardly look like one
     constexpr double likeNoHand = 0.88;
     constexpr double trace = 0.06;
     // What agrees less than that is print, or the sheet below.

@@ -130,16 +130,18 @@ bool IsPartOfDesk(const cv::Mat &picture, const PageMap &map, const Sheet &sheet
 
 std::vector<Sheet> FindMapped(const Desk &desk, const PageMap &map, SideBySide sheetsThere)
 {
+    constexpr double leastAgreement = 0.6, surelyOne = 0.9;
     std::vector<Sheet> sheets;
     if (const std::optional<Sheet> meant = FindMeant(desk, map))
         sheets.push_back(*meant);
-    if (sheetsThere == SideBySide::AreSeveral || Agreement(sheets, map) < wellMapped) {
-        constexpr double leastAgreement = 0.6;
+    const double asOne = Agreement(sheets, map);
+    if (sheetsThere == SideBySide::AreSeveral || asOne < surelyOne) {
         std::vector<Sheet> apart = WithOthers({}, desk);
         std::stable_sort(apart.begin(), apart.end(), [&map](const Sheet &a, const Sheet &b) {
             return map.Agreement(a.corners) > map.Agreement(b.corners);
         });
-        if (Agreement(apart, map) > std::max(leastAgreement, Agreement(sheets, map)) ||
+        const bool mayBeBetter = apart.size() > 1 || asOne < wellMapped;
+        if ((mayBeBetter && Agreement(apart, map) > std::max(leastAgreement, asOne)) ||
             (sheets.empty() && !apart.empty() && IsFaintlyMapped(apart.front(), map)))
             sheets = apart;
     }
