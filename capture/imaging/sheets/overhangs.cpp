@@ -20,7 +20,7 @@ constexpr double leastOverSheet = 0.02; // of a paper: else it only lies beside
 // No paper is that narrow, but rulers and pens are; only a part of them may have been found.
 bool IsRuler(const Corners &outline, const Sheet &sheet)
 {
-    constexpr float widest = 0.15f; // of the sheet's width
+    constexpr float widest = 0.14f; // of the sheet's width
     const cv::Size2f size = MinAreaRect(outline).size, page = MinAreaRect(sheet.corners).size;
     return std::min(size.width, size.height) < widest * std::min(page.width, page.height);
 }
@@ -67,7 +67,7 @@ std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines
     constexpr double likeNoHand = 0.88;
     constexpr double trace = 0.06;
     // What agrees less than that is print, or the sheet below.
-    constexpr double mostLossWhenClear = 0.2, mostLoss = 0.06;
+    constexpr double mostLoss = 0.2;
     const Corners rough = FitToMap(paper);
     const double agreement = paper.Agreement(rough);
     if (agreement < likeNoHand && IsSkin(picture, paper))
@@ -77,7 +77,7 @@ std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines
     SheetCandidate clearest;
     const std::vector<StraightLine> nearby = lines.FindIn(Around(paper), mostLines);
     for (const SheetGrid &grid : SheetGrid::OfAll(nearby, picture.size()))
-        grid.FindTraced(paper, isTold ? agreement - mostLossWhenClear : trace, clearest);
+        grid.FindTraced(paper, isTold ? agreement - mostLoss : trace, clearest);
     if (clearest.score > 0 && LiesOver(sheet, clearest.sheet.corners))
         return clearest.sheet.corners;
     if (!isTold)

@@ -60,6 +60,17 @@ Verdict Judge(const Outline &corners, const testkit::Scene &scene)
             std::min(100.0, 100 * (1 - covered + others))};
 }
 
+// The corners are the middles of pixels, and those come out whole.
+Outline WithRim(Outline corners)
+{
+    const cv::Scalar centre = cv::mean(corners);
+    for (cv::Point2f &corner : corners) {
+        corner.x += corner.x < centre[0] ? -0.5f : 0.5f;
+        corner.y += corner.y < centre[1] ? -0.5f : 0.5f;
+    }
+    return corners;
+}
+
 void DrawOutline(cv::Mat &picture, const Outline &outline, const cv::Scalar &colour)
 {
     const std::vector<cv::Point> points(outline.begin(), outline.end());
@@ -74,7 +85,7 @@ Outcome Try(const std::string &kind, unsigned seed, const testkit::PhotoBox &pho
     if (const std::optional<FoundPage> page = PageSearch::Find(scene.picture)) {
         upright.resize(4);
         page->box.points(upright.data());
-        perspective = page->corners;
+        perspective = WithRim(page->corners);
     }
     Outcome outcome;
     outcome.milliseconds = watch.Milliseconds();

@@ -509,7 +509,11 @@ TEST(PageScenes, OfTwoUnlikeThingsNoneIsCutThrough)
         const Scene scene = MakeScene("pair", seed, PhotoBox());
         cv::RotatedRect page;
         ASSERT_TRUE(FindPage(scene.picture, page)) << seed;
-        EXPECT_GE(OverlapRatio(CornersOf(page), scene.sheets.front()), 0.95) << seed;
+        for (const auto &things : {scene.sheets, scene.beside})
+            for (const std::vector<cv::Point2f> &thing : things) {
+                const double share = CommonArea(thing, CornersOf(page)) / cv::contourArea(thing);
+                EXPECT_TRUE(share < 0.02 || share > 0.98) << share << " of " << seed;
+            }
     }
 }
 
