@@ -238,6 +238,21 @@ TEST(BookTest, CleanedSpreadsHaveWhitePaperAndTheirText)
     }
 }
 
+// It is as dark as a blackboard, and the lamp is warm.
+TEST(BookTest, APageInALampsShadowIsBlackOnWhite)
+{
+    const cv::Mat print = Print(2, false);
+    cv::Mat shadow(print.size(), CV_8UC3, cv::Scalar(50, 62, 70)), spread;
+    cv::fillPoly(shadow, std::vector<cv::Point>{{0, 0}, {900, 0}, {0, 700}}, cv::Scalar::all(255));
+    cv::GaussianBlur(shadow, shadow, {}, 5);
+    cv::hconcat(print, print.mul(shadow, 1 / 255.0), spread);
+    CDewarpImage().Binarize(spread, print.cols, 0.1f, 20);
+    const cv::Mat lit = spread.colRange(0, print.cols),
+                  dark = spread.colRange(print.cols, spread.cols);
+    EXPECT_NEAR(cv::countNonZero(~dark), cv::countNonZero(~lit), 0.1 * cv::countNonZero(~lit));
+    EXPECT_LT(cv::countNonZero(dark != lit), 0.15 * cv::countNonZero(~lit));
+}
+
 // A page that is one photograph, or lies in a lamp's shadow, is a page all the same.
 TEST(BookTest, BothPagesComeOutOrThePhotographIsKept)
 {
