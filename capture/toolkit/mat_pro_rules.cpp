@@ -3,7 +3,6 @@
 #include "capture/base/settings.h"
 #include "capture/base/ztool.h"
 #include "capture/imaging/basics/geometry.h"
-#include "capture/imaging/basics/resample.h"
 #include "capture/imaging/books/dewarp_image.h"
 #include "capture/imaging/cleaning/binarization.h"
 #include "capture/imaging/cleaning/image_process.h"

@@ -117,7 +117,7 @@ cv::Rect PlaceAround(const cv::Rect2f &trace, const CloseView &view)
     const float share =
         std::min(1.0f, std::max({usual, room * trace.width / view.scale / frame.width,
                                  room * trace.height / view.scale / frame.height}));
-    const cv::Size size(cvFloor(frame.width * share), cvFloor(frame.height * share));
+    const cv::Size size(cvCeil(frame.width * share), cvCeil(frame.height * share));
     return {std::clamp(cvRound(centre.x) - size.width / 2, 0, frame.width - size.width),
             std::clamp(cvRound(centre.y) - size.height / 2, 0, frame.height - size.height),
             size.width, size.height};
