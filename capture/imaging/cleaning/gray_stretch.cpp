@@ -144,7 +144,7 @@ bool CImageProcess::GrayStretchEx(cv::Mat &source, cv::Mat &destination, int gri
     if (light.brightness.empty())
         return false;
     constexpr int noise = 20;
-    const bool isDocument = pageType == ePageDocument && !light.hasWhitePrint;
+    const bool isDocument = pageType == ePageDocument && !light.isPrinted;
     const bool isWhitened =
         isDocument && light.isPaper && !light.keepsTint && Whitening(light.colour) == 1;
     const GainTable gains = MakeGains(light.isPaper ? whiteLevel + 10 : light.lit);

@@ -15,10 +15,10 @@ struct PaperLight
     cv::Vec3b colour;   // of the paper, as if fully lit
     // Shares of that by the brightness: shadows have the colour of the room, not of the lamp.
     std::array<cv::Vec3f, 256> tints;
-    bool isPaper = true;        // and becomes white
-    int lit = 255;              // else: what full light is
-    bool hasWhitePrint = false; // which would vanish on white paper
-    bool keepsTint = false;     // a pale panel, beside other print
+    bool isPaper = true;    // and becomes white
+    int lit = 255;          // else: what full light is
+    bool isPrinted = false; // over and over, as maps are: then its colour stays
+    bool keepsTint = false; // a pale panel, beside other print
 };
 
 // Measured on a grid that many cells wide. When the picture shows no paper, or when that is darker
