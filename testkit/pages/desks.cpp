@@ -19,9 +19,11 @@ cv::Mat Noise(cv::Size coarse, cv::Size frame, double deviation, Dice &dice)
 // Streaks along the desk, as brightness.
 cv::Mat Grain(cv::Size frame, double depth, Dice &dice)
 {
-    return Noise({frame.width / 90, frame.height / 5}, frame, depth, dice) +
-           Noise({frame.width / 400 + 2, frame.height / 14}, frame, depth * 0.8, dice) +
-           Noise({5, 4}, frame, depth * 0.7, dice);
+    const cv::Mat slow = Noise({5, 4}, frame, depth * 0.7, dice);
+    const cv::Mat broad =
+        Noise({frame.width / 400 + 2, frame.height / 14}, frame, depth * 0.8, dice);
+    const cv::Mat fine = Noise({frame.width / 90, frame.height / 5}, frame, depth, dice);
+    return fine + broad + slow;
 }
 
 void DrawJoints(cv::Mat &grain, Dice &dice)
@@ -29,8 +31,10 @@ void DrawJoints(cv::Mat &grain, Dice &dice)
     const int boards = dice.Count(2, 6);
     for (int i = 1; i < boards; i++) {
         const int y = grain.rows * i / boards + dice.Count(-40, 40);
-        cv::line(grain, {0, y}, {grain.cols, y + dice.Count(-30, 30)},
-                 cv::Scalar(-dice.Between(20, 60)), dice.Count(3, 14), cv::LINE_AA);
+        const int width = dice.Count(3, 14);
+        const cv::Scalar depth(-dice.Between(20, 60));
+        const int end = y + dice.Count(-30, 30);
+        cv::line(grain, {0, y}, {grain.cols, end}, depth, width, cv::LINE_AA);
     }
 }
 
@@ -38,8 +42,10 @@ void DrawStreaks(cv::Mat &grain, Dice &dice)
 {
     for (int i = dice.Count(5, 25); i > 0; i--) {
         const int x = dice.Count(-500, grain.cols), y = dice.Count(0, grain.rows);
-        cv::ellipse(grain, {x, y}, {dice.Count(200, 1500), dice.Count(5, 40)}, dice.Between(-2, 2),
-                    0, 360, cv::Scalar(dice.Between(-35, 15)), cv::FILLED, cv::LINE_AA);
+        const cv::Scalar depth(dice.Between(-35, 15));
+        const double turn = dice.Between(-2, 2);
+        const int length = dice.Count(200, 1500), width = dice.Count(5, 40);
+        cv::ellipse(grain, {x, y}, {length, width}, turn, 0, 360, depth, cv::FILLED, cv::LINE_AA);
     }
     cv::GaussianBlur(grain, grain, {}, 3);
 }
@@ -59,8 +65,9 @@ cv::Mat Checks(cv::Size frame, double tone, Dice &dice)
     const int side = dice.Count(60, 260);
     const double turn = dice.Chance(0.5) ? 0 : dice.Between(-0.7, 0.7);
     const cv::Vec3d pale(tone * 1.5, tone * 1.5, tone * 1.5);
-    const cv::Vec3d strong(dice.Between(0.2, 1) * tone, dice.Between(0.2, 1) * tone,
-                           dice.Between(0.5, 1.3) * tone);
+    const double red = dice.Between(0.5, 1.3), green = dice.Between(0.2, 1);
+    const double blue = dice.Between(0.2, 1);
+    const cv::Vec3d strong(blue * tone, green * tone, red * tone);
     const double c = std::cos(turn), s = std::sin(turn);
     cv::Mat cloth(frame, CV_32FC3);
     for (int y = 0; y < frame.height; y++)
@@ -98,13 +105,27 @@ cv::Mat Rules(cv::Size frame, double tone, Dice &dice)
     return mat;
 }
 
+cv::Mat Tiles(cv::Size frame, double tone, Dice &dice)
+{
+    cv::Mat tiles = Noise({24, 18}, frame, tone * 0.03, dice) + tone;
+    tiles += Noise(frame / 6, frame, tone * 0.02, dice);
+    const int side = dice.Count(350, 900), width = dice.Count(5, 16);
+    const cv::Scalar joint(tone * dice.Between(0.4, 0.8));
+    for (int x = dice.Count(0, side); x < frame.width; x += side)
+        cv::line(tiles, {x, 0}, {x, frame.height}, joint, width, cv::LINE_AA);
+    for (int y = dice.Count(0, side); y < frame.height; y += side)
+        cv::line(tiles, {0, y}, {frame.width, y}, joint, width, cv::LINE_AA);
+    return tiles;
+}
+
 } // namespace
 
 cv::Mat DrawDesk(Desk desk, cv::Size frame, double tone, Dice &dice)
 {
     const double brown = dice.Between(0, 0.35);
     const cv::Vec3d tint(1 - brown, 1 - brown * 0.3, 1 + brown * 0.6);
-    const cv::Vec3d pale(1 + dice.Between(-0.05, 0.05), 1, 1 + dice.Between(-0.05, 0.05));
+    const double red = 1 + dice.Between(-0.05, 0.05), blue = 1 + dice.Between(-0.05, 0.05);
+    const cv::Vec3d pale(blue, 1, red);
     cv::Mat scene;
     switch (desk) {
     case Desk::Plain:
@@ -130,6 +151,15 @@ cv::Mat DrawDesk(Desk desk, cv::Size frame, double tone, Dice &dice)
     case Desk::Ruled:
         scene = Rules(frame, tone, dice);
         break;
+    case Desk::Tiled:
+        scene = Tinted(Tiles(frame, tone, dice), pale);
+        break;
+    case Desk::Coarse: {
+        const cv::Mat grain =
+            Noise({frame.width / 60, frame.height / 12}, frame, 3 + tone * 0.04, dice);
+        scene = Tinted(grain + tone, {0.78, 0.93, 1});
+        break;
+    }
     }
     if (desk == Desk::Grained && dice.Chance(0.3)) { // boards that run the other way
         cv::Mat turned;

@@ -14,7 +14,9 @@ enum class Desk
     Grained,  // strong grain, dark streaks, joints between boards
     Checked,  // a table cloth
     Blotched, // stone or camouflage
-    Ruled     // a cutting mat: thin pale lines
+    Ruled,    // a cutting mat: thin pale lines
+    Tiled,    // with dark joints
+    Coarse    // short, broad grain
 };
 
 // What things lie on, as blue, green and red in CV_32F. The tone is its mean brightness.

@@ -1,12 +1,15 @@
 #pragma once
 
+#include <opencv2/core/types.hpp>
+
 #include <random>
 #include <vector>
 
 namespace testkit
 {
 
-// Random numbers for scenes: the same seed throws the same ones.
+// Random numbers for scenes: the same seed throws the same ones. Compilers choose the order in
+// which the arguments of a call are made, so no call's arguments may hold two throws.
 class Dice
 {
 public:
@@ -20,6 +23,11 @@ public:
     bool Chance(double share) { return Between(0, 1) < share; }
     unsigned Seed() { return m_random(); }
     std::mt19937 &Generator() { return m_random; }
+    cv::Scalar Colour(double darkest, double palest)
+    {
+        const double red = Between(darkest, palest), green = Between(darkest, palest);
+        return {Between(darkest, palest), green, red};
+    }
 
     template <typename Thing>
     const Thing &Pick(const std::vector<Thing> &things)

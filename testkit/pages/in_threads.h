@@ -7,13 +7,13 @@
 namespace testkit
 {
 
-// Calls the function with every number below the count, in four threads.
+// Calls the function with every number below the count, on all processors.
 template <typename Function>
 void InThreads(unsigned count, const Function &function)
 {
     std::atomic<unsigned> next{0};
     std::vector<std::thread> threads;
-    for (int i = 0; i < 4; i++)
+    for (unsigned i = 0; i < std::thread::hardware_concurrency(); i++)
         threads.emplace_back([&] {
             for (unsigned at = next++; at < count; at = next++)
                 function(at);

@@ -18,18 +18,20 @@ cv::Mat DrawPhoto(Dice &dice)
     cv::RNG random(dice.Seed());
     random.fill(tones, cv::RNG::UNIFORM, 10, 235);
     cv::resize(tones, photo, photo.size(), 0, 0, cv::INTER_CUBIC);
-    const auto colour = [&] {
-        return cv::Scalar(dice.Between(0, 250), dice.Between(0, 250), dice.Between(0, 250));
-    };
     for (int i = dice.Count(4, 14); i > 0; i--) {
-        const cv::Point centre(dice.Count(0, 800), dice.Count(0, 600));
-        const cv::Size size(dice.Count(20, 260), dice.Count(20, 160));
-        cv::ellipse(photo, centre, size, dice.Between(0, 180), 0, 360, colour(), cv::FILLED,
-                    cv::LINE_AA);
+        const int y = dice.Count(0, 600), x = dice.Count(0, 800);
+        const int height = dice.Count(20, 160), width = dice.Count(20, 260);
+        const cv::Scalar colour = dice.Colour(0, 250);
+        const double turn = dice.Between(0, 180);
+        cv::ellipse(photo, {x, y}, {width, height}, turn, 0, 360, colour, cv::FILLED, cv::LINE_AA);
     }
-    for (int i = dice.Count(3, 30); i > 0; i--)
-        cv::line(photo, {dice.Count(0, 800), dice.Count(0, 600)},
-                 {dice.Count(0, 800), dice.Count(0, 600)}, colour(), dice.Count(1, 9), cv::LINE_AA);
+    for (int i = dice.Count(3, 30); i > 0; i--) {
+        const int width = dice.Count(1, 9);
+        const cv::Scalar colour = dice.Colour(0, 250);
+        const cv::Point to{dice.Count(0, 800), dice.Count(0, 600)};
+        const cv::Point from{dice.Count(0, 800), dice.Count(0, 600)};
+        cv::line(photo, from, to, colour, width, cv::LINE_AA);
+    }
     cv::GaussianBlur(photo, photo, {}, dice.Between(0.6, 2.5));
     return photo;
 }

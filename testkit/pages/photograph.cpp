@@ -50,8 +50,8 @@ cv::Mat MakeLight(const View &view)
 {
     cv::RNG random(view.seed * 7 + 3);
     const cv::Size size(view.frame.width / 8, view.frame.height / 8);
-    const cv::Point2d lamp(size.width * random.uniform(0.35, 0.65),
-                           size.height * random.uniform(0.35, 0.65));
+    const double lampY = random.uniform(0.35, 0.65), lampX = random.uniform(0.35, 0.65);
+    const cv::Point2d lamp(size.width * lampX, size.height * lampY);
     const double edgeAngle = random.uniform(-0.5, 0.5);
     const double reach = std::hypot(size.width, size.height) / 2;
     const double softness = size.width * 0.015;

@@ -7,6 +7,7 @@
 
 #include <opencv2/imgproc.hpp>
 
+#include <algorithm>
 #include <functional>
 #include <map>
 
@@ -61,7 +62,8 @@ struct Stage
     {
         const std::vector<testkit::Desk> desks{testkit::Desk::Plain, testkit::Desk::Wood,
                                                testkit::Desk::Wood, testkit::Desk::Grained};
-        Desk(dice.Pick(desks), dice.Between(darkest, palest));
+        const double tone = dice.Between(darkest, palest);
+        Desk(dice.Pick(desks), tone);
     }
     void Lay(const cv::Mat &sheet)
     {
@@ -70,6 +72,33 @@ struct Stage
         result.sheets.push_back(WithinFrame(corners, view.frame));
     }
 };
+
+// Two unlike things, as large as half the frame allows.
+void LayPair(Stage &stage)
+{
+    Dice &dice = stage.dice;
+    std::vector<cv::Mat> things{DrawLetter(dice),
+                                stage.photos.Take({1200, 800}, dice),
+                                DrawBoxes(dice)(cv::Rect(0, 0, a4Size.width, 900)),
+                                DrawReceipt(dice),
+                                DrawCover(dice),
+                                DrawPassport(dice)};
+    std::shuffle(things.begin(), things.end(), dice.Generator());
+    const double turn = dice.Between(-5, 5);
+    for (const int side : {-1, 1}) {
+        const cv::Mat &thing = things[side < 0 ? 0 : 1];
+        stage.view.turn = turn + dice.Between(-3, 3);
+        const double fitting = std::clamp(0.56 * thing.rows / thing.cols, 0.42, 0.85);
+        stage.view.filling = fitting * dice.Between(0.75, 1);
+        stage.view.offset = {side * dice.Between(0.23, 0.25), dice.Between(-0.04, 0.04)};
+        stage.Lay(thing);
+    }
+    std::vector<Outline> &sheets = stage.result.sheets;
+    if (cv::contourArea(sheets[0]) < cv::contourArea(sheets[1]))
+        std::swap(sheets[0], sheets[1]);
+    stage.result.beside = {sheets.back()};
+    sheets.pop_back();
+}
 
 // Over one side of a letter, or over its corner.
 void LayReceipt(Stage &stage, bool isOverCorner)
@@ -85,7 +114,8 @@ void LayReceipt(Stage &stage, bool isOverCorner)
     const View letter = stage.view;
     const cv::Mat receipt = DrawReceipt(stage.dice);
     View &view = stage.view;
-    view.turn = letter.turn + 90 * stage.dice.Count(0, 3) + stage.dice.Between(-15, 15);
+    view.turn = letter.turn + 90 * stage.dice.Count(0, 3);
+    view.turn += stage.dice.Between(-15, 15);
     view.filling = stage.dice.Between(0.2, 0.32);
     view.offset = {at.x / view.frame.width - 0.5, at.y / view.frame.height - 0.5};
     stage.Lay(receipt);
@@ -120,11 +150,9 @@ void LayArm(Stage &stage)
     const double size = frame.width / 3264.0;
     const std::vector<cv::Scalar> skins{
         {95, 130, 190}, {120, 155, 215}, {60, 85, 130}, {40, 55, 85}};
-    const cv::Scalar skin = dice.Pick(skins) * dice.Between(0.7, 1);
-    const cv::Scalar sleeve =
-        dice.Chance(0.5)
-            ? skin
-            : cv::Scalar(dice.Between(20, 200), dice.Between(20, 200), dice.Between(20, 200));
+    const double light = dice.Between(0.7, 1);
+    const cv::Scalar skin = dice.Pick(skins) * light;
+    const cv::Scalar sleeve = dice.Chance(0.5) ? skin : dice.Colour(20, 200);
     const int wrist = static_cast<int>(dice.Between(200, 330) * size);
     const cv::Point2f palm = hand - way * static_cast<float>(160 * size);
     DrawFinger(stage.scene, entry, palm - way * static_cast<float>(180 * size), wrist * 6 / 5,
@@ -170,7 +198,8 @@ void Crumple(Stage &stage)
 void FillFrame(Stage &stage)
 {
     stage.AnyDesk(20, 120);
-    stage.view.turn = (stage.dice.Chance(0.6) ? 0 : 90) + stage.dice.Between(-4, 4);
+    stage.view.turn = stage.dice.Chance(0.6) ? 0 : 90;
+    stage.view.turn += stage.dice.Between(-4, 4);
     const bool showsSides = stage.dice.Chance(0.4); // desk on the left and right of the page
     const bool isUpright = stage.view.turn < 45;
     stage.view.filling =
@@ -259,20 +288,23 @@ const std::vector<std::pair<std::string, Direction>> &Directions()
          }},
         {"pattern",
          [](Stage &s) {
-             s.Desk(s.dice.Chance(0.5) ? Desk::Checked : Desk::Blotched, s.dice.Between(30, 130));
+             const double tone = s.dice.Between(30, 130);
+             s.Desk(s.dice.Chance(0.5) ? Desk::Checked : Desk::Blotched, tone);
              s.Lay(DrawLetter(s.dice));
          }},
         {"lamp",
          [](Stage &s) {
              s.AnyDesk(40, 150);
              s.Lay(DrawLetter(s.dice));
-             CastLampShadow(s.scene, s.dice.Between(0.35, 0.65), s.dice.Between(1, 12), s.dice);
+             const double rim = s.dice.Between(1, 12);
+             CastLampShadow(s.scene, s.dice.Between(0.35, 0.65), rim, s.dice);
          }},
         {"soft-lamp",
          [](Stage &s) {
              s.AnyDesk(40, 150);
              s.Lay(s.dice.Chance(0.5) ? DrawLetter(s.dice) : DrawPhotoPage(s.photos, s.dice));
-             CastLampShadow(s.scene, s.dice.Between(0.3, 0.6), s.dice.Between(60, 400), s.dice);
+             const double rim = s.dice.Between(60, 400);
+             CastLampShadow(s.scene, s.dice.Between(0.3, 0.6), rim, s.dice);
          }},
         {"grain",
          [](Stage &s) {
@@ -292,6 +324,28 @@ const std::vector<std::pair<std::string, Direction>> &Directions()
              s.AnyDesk(25, 150);
              s.Lay(DrawLetter(s.dice));
              Crumple(s);
+         }},
+        {"till",
+         [](Stage &s) {
+             s.Desk(Desk::Coarse, s.dice.Between(40, 140));
+             s.view.turn = s.dice.Between(-35, 35);
+             s.view.filling = s.dice.Between(0.6, 0.85);
+             s.Lay(DrawTillReceipt(s.dice));
+             s.scene *= s.dice.Between(0.6, 1); // in dim light
+         }},
+        {"pale-desk", // which hides the edges; the photograph is kept where none is sure
+         [](Stage &s) {
+             const double tone = s.dice.Between(170, 235);
+             s.Desk(s.dice.Chance(0.5) ? Desk::Tiled : Desk::Plain, tone);
+             LayReceipt(s, false);
+             s.scene *= s.dice.Between(0.6, 1);
+             s.view.lightFall = s.dice.Between(0.1, 0.5);
+             s.result.fillsFrame = true;
+         }},
+        {"pair",
+         [](Stage &s) {
+             s.AnyDesk(60, 190);
+             LayPair(s);
          }},
     };
     return directions;
@@ -313,8 +367,8 @@ const std::vector<std::string> &SceneKinds()
 void CastLampShadow(cv::Mat &scene, double share, double softness, Dice &dice)
 {
     const double angle = dice.Between(0, 2 * CV_PI), c = std::cos(angle), s = std::sin(angle);
-    const cv::Point2d through(scene.cols * dice.Between(0.35, 0.65),
-                              scene.rows * dice.Between(0.35, 0.65));
+    const double down = dice.Between(0.35, 0.65), along = dice.Between(0.35, 0.65);
+    const cv::Point2d through(scene.cols * along, scene.rows * down);
     for (int y = 0; y < scene.rows; y++) {
         cv::Vec3f *row = scene.ptr<cv::Vec3f>(y);
         for (int x = 0; x < scene.cols; x++) {
@@ -323,6 +377,30 @@ void CastLampShadow(cv::Mat &scene, double share, double softness, Dice &dice)
             row[x] *= static_cast<float>(1 - share * t * t * (3 - 2 * t));
         }
     }
+}
+
+void CastHandShadow(cv::Mat &scene, double share, double softness, Dice &dice)
+{
+    constexpr int coarse = 4; // shadows are soft
+    const double size = scene.cols / 3264.0 / coarse;
+    cv::Mat light(scene.size() / coarse, CV_32F, cv::Scalar(1));
+    const cv::Scalar shade(1 - share);
+    const cv::Point2d hand(light.cols * dice.Between(0.35, 0.65), light.rows * 0.5);
+    const double angle = dice.Between(0, CV_PI); // it comes from below or from aside
+    const cv::Point2d way(-std::cos(angle), -std::sin(angle)), aside(-way.y, way.x);
+    const auto draw = [&](cv::Point2d from, cv::Point2d to, double width) {
+        cv::line(light, from, to, shade, cvRound(width * size), cv::LINE_AA);
+    };
+    draw(hand - way * light.cols, hand, dice.Between(300, 500));
+    for (int finger = -2; finger <= 2; finger++) {
+        const cv::Point2d root = hand + aside * (finger * 110 * size);
+        const double length = dice.Between(300, 700) * size;
+        draw(root, root + (way + aside * (finger * 0.15)) * length, 100);
+    }
+    cv::GaussianBlur(light, light, {}, softness / coarse / 2);
+    cv::resize(light, light, scene.size(), 0, 0, cv::INTER_LINEAR);
+    cv::merge(std::vector<cv::Mat>{light, light, light}, light);
+    cv::multiply(scene, light, scene);
 }
 
 Scene MakeScene(const std::string &kind, unsigned seed, const PhotoBox &photos)

@@ -16,11 +16,13 @@ struct Scene
     cv::Mat picture;
     // Outlines of the sheets, as far as they lie in the frame. None on an empty desk.
     std::vector<std::vector<cv::Point2f>> sheets;
+    // What lies beside them and comes along whole or not at all.
+    std::vector<std::vector<cv::Point2f>> beside;
     bool fillsFrame = false; // the whole photograph is a right answer as well
 };
 
 // plain, band, cover, magazine, photo, passport, card, frame-filling, faint, receipt, corner, arm,
-// pattern, lamp, soft-lamp, grain, mat, cut-off, empty, crumpled.
+// pattern, lamp, soft-lamp, grain, mat, cut-off, empty, crumpled, till, pale-desk, pair.
 const std::vector<std::string> &SceneKinds();
 
 // The same kind, seed and photographs make the same scene.
@@ -29,5 +31,7 @@ Scene MakeScene(const std::string &kind, unsigned seed, const PhotoBox &photos);
 // Takes that share of the light beyond a straight line across the frame; the rim is that many
 // pixels wide. The scene is CV_32FC3.
 void CastLampShadow(cv::Mat &scene, double share, double softness, Dice &dice);
+// The same where a hand and its arm reach in between the lamp and the desk.
+void CastHandShadow(cv::Mat &scene, double share, double softness, Dice &dice);
 
 } // namespace testkit

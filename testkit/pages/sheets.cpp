@@ -95,7 +95,8 @@ cv::Mat DrawLetter(Dice &dice)
 cv::Mat DrawInvoice(Dice &dice)
 {
     cv::Mat sheet = BlankSheet(a4Size, dice);
-    WriteBlock(sheet, {150, 320, 1350, dice.Count(300, 1700)}, dice.Between(9, 12), dice);
+    const double points = dice.Between(9, 12);
+    WriteBlock(sheet, {150, 320, 1350, dice.Count(300, 1700)}, points, dice);
     const cv::Scalar colour = DarkColour(dice);
     if (dice.Chance(0.25)) // a coloured rim all around
         cv::rectangle(sheet, {0, 0, sheet.cols, sheet.rows}, colour, dice.Count(8, 40));
@@ -107,15 +108,19 @@ cv::Mat DrawInvoice(Dice &dice)
         sheet(SideStrip(a4Size, 1, footer)).setTo(dice.Chance(0.5) ? colour : DarkColour(dice));
         WriteLine(sheet, 10, {120, sheet.rows - footer / 2 + 10}, Title(dice), white);
     }
-    if (dice.Chance(0.2))
-        sheet(SideStrip(a4Size, dice.Count(2, 3), dice.Count(40, 160))).setTo(DarkColour(dice));
+    if (dice.Chance(0.2)) {
+        const int width = dice.Count(40, 160);
+        sheet(SideStrip(a4Size, dice.Count(2, 3), width)).setTo(DarkColour(dice));
+    }
     return sheet;
 }
 
 cv::Mat DrawCover(Dice &dice)
 {
     cv::Mat sheet(a4Size, CV_8UC3, DarkColour(dice));
-    WriteLine(sheet, dice.Between(20, 40), {200, dice.Count(300, 900)}, Title(dice), white);
+    const std::string title = Title(dice);
+    const int baseline = dice.Count(300, 900);
+    WriteLine(sheet, dice.Between(20, 40), {200, baseline}, title, white);
     if (dice.Chance(0.5)) {
         const int y = dice.Count(1000, 1800);
         cv::line(sheet, {200, y}, {1450, y}, {40, 170, 220}, dice.Count(4, 30));
@@ -146,7 +151,8 @@ cv::Mat DrawLogoPage(const PhotoBox &photos, Dice &dice)
 {
     cv::Mat sheet = BlankSheet(a4Size, dice);
     WriteBlock(sheet, {120, 100, 1420, 2140}, dice.Between(9, 14), dice);
-    const cv::Size size(dice.Count(250, 900), dice.Count(250, 700));
+    const int height = dice.Count(250, 700);
+    const cv::Size size(dice.Count(250, 900), height);
     const cv::Rect place({dice.Count(150, a4Size.width - size.width - 150),
                           dice.Count(500, a4Size.height - size.height - 500)},
                          size);
@@ -188,14 +194,98 @@ cv::Mat DrawPassport(Dice &dice)
 
 cv::Mat DrawReceipt(Dice &dice)
 {
-    const cv::Size size(dice.Count(420, 640), dice.Count(600, 1300));
+    const int height = dice.Count(600, 1300);
+    const cv::Size size(dice.Count(420, 640), height);
     cv::Mat sheet = BlankSheet(size, dice);
     const Typesetter type(Language::English, 8, printResolution);
-    for (int y = 60; y < size.height - 40; y += type.LineHeight() * 5 / 4)
-        type.Write(sheet, {40, y},
-                   MakeSentence(Language::English, dice.Generator()).substr(0, 14) + "   " +
-                       std::to_string(dice.Count(10, 9999)),
-                   {60, 58, 56});
+    for (int y = 60; y < size.height - 40; y += type.LineHeight() * 5 / 4) {
+        const std::string price = std::to_string(dice.Count(10, 9999));
+        const std::string article = MakeSentence(Language::English, dice.Generator()).substr(0, 14);
+        type.Write(sheet, {40, y}, article + "   " + price, {60, 58, 56});
+    }
+    return sheet;
+}
+
+cv::Mat DrawTillReceipt(Dice &dice)
+{
+    const int width = dice.Count(460, 640); // 58 to 80 mm
+    const cv::Size size(width, static_cast<int>(width * dice.Between(2.4, 3.6)));
+    cv::Mat sheet = BlankSheet(size, dice);
+    const Typesetter type(Language::English, dice.Between(7, 9), printResolution);
+    type.Write(sheet, {width / 4, 70}, Title(dice), {60, 58, 56});
+    for (int y = 160; y < size.height - 60; y += type.LineHeight() * 5 / 4) {
+        const std::string price = std::to_string(dice.Count(10, 9999));
+        const std::string article = MakeSentence(Language::English, dice.Generator()).substr(0, 9);
+        type.Write(sheet, {width / 12, y}, article, {60, 58, 56});
+        type.Write(sheet, {width * 3 / 4 - type.WidthOf(price), y}, price, {60, 58, 56});
+    }
+    return sheet;
+}
+
+cv::Mat DrawMap(cv::Size size, Dice &dice)
+{
+    const auto paleColour = [&dice] { return dice.Colour(212, 252); };
+    const auto anywhere = [&] {
+        const int x = dice.Count(0, size.width);
+        return cv::Point(x, dice.Count(0, size.height));
+    };
+    cv::Mat sheet(size, CV_8UC3, paleColour());
+    for (int i = dice.Count(8, 20); i > 0; i--) {
+        std::vector<cv::Point> field;
+        const cv::Point centre = anywhere();
+        const double reach = size.width * dice.Between(0.1, 0.3);
+        for (int corner = 0; corner < 24; corner++) {
+            const double angle = corner * CV_PI / 12, away = reach * dice.Between(0.75, 1);
+            field.push_back(centre +
+                            cv::Point(cvRound(away * cos(angle)), cvRound(away * sin(angle))));
+        }
+        cv::fillPoly(sheet, std::vector{field}, paleColour(), cv::LINE_AA);
+    }
+    for (int i = dice.Count(10, 30); i > 0; i--) {
+        std::vector<cv::Point> road{anywhere()};
+        for (int turn = dice.Count(6, 14); turn > 0; turn--) {
+            const int right = dice.Count(-60, 180);
+            road.push_back(road.back() + cv::Point(right, dice.Count(-120, 120)));
+        }
+        const cv::Scalar colour = dice.Chance(0.5) ? cv::Scalar(60, 50, 190) : cv::Scalar::all(70);
+        cv::polylines(sheet, road, false, colour, dice.Count(2, 7), cv::LINE_AA);
+    }
+    const Typesetter type(Language::English, 7, printResolution);
+    for (int i = dice.Count(25, 60); i > 0; i--) {
+        const std::string sentence = MakeSentence(Language::English, dice.Generator());
+        type.Write(sheet, anywhere(), sentence.substr(0, sentence.find(' ')), {30, 30, 30});
+    }
+    return sheet;
+}
+
+cv::Mat DrawBoxes(Dice &dice)
+{
+    cv::Mat sheet = DrawLetter(dice), boxes(sheet.size(), CV_8UC3, cv::Scalar::all(255));
+    for (int i = dice.Count(1, 4); i > 0; i--) {
+        const int width = dice.Count(400, 1400), height = dice.Count(120, 900);
+        const int x = dice.Count(90, sheet.cols - width - 90);
+        const cv::Rect box(x, dice.Count(120, sheet.rows - height - 120), width, height);
+        boxes(box).setTo(dice.Chance(0.5) ? cv::Scalar::all(dice.Between(150, 235))
+                                          : dice.Colour(170, 250));
+    }
+    cv::multiply(sheet, boxes, sheet, 1 / 255.0);
+    return sheet;
+}
+
+cv::Mat DrawNewspaper(const PhotoBox &photos, Dice &dice)
+{
+    cv::Mat sheet = BlankSheet(a4Size, dice);
+    for (const int x : {120, 610, 1100})
+        WriteBlock(sheet, {x, 120, 430, 2100}, 9, dice);
+    for (int i = dice.Count(1, 3); i > 0; i--) {
+        const int columns = dice.Count(1, 3), height = dice.Count(300, 800);
+        const int column = dice.Count(0, 3 - columns);
+        const cv::Rect place(120 + 490 * column, dice.Count(120, 2200 - height), 490 * columns - 60,
+                             height);
+        cv::Mat photo;
+        cv::cvtColor(photos.Take(place.size(), dice), photo, cv::COLOR_BGR2GRAY);
+        cv::cvtColor(photo, sheet(place), cv::COLOR_GRAY2BGR);
+    }
     return sheet;
 }
 

@@ -18,5 +18,9 @@ cv::Mat DrawLogoPage(const PhotoBox &photos, Dice &dice);  // text around a logo
 cv::Mat DrawPhotoPage(const PhotoBox &photos, Dice &dice); // mostly a photograph, with a margin
 cv::Mat DrawPassport(Dice &dice);                          // a small dark booklet
 cv::Mat DrawReceipt(Dice &dice);
+cv::Mat DrawTillReceipt(Dice &dice);                       // three to four times as long as wide
+cv::Mat DrawMap(cv::Size size, Dice &dice);                // pale fields up to the edge
+cv::Mat DrawBoxes(Dice &dice);                             // text on tinted boxes
+cv::Mat DrawNewspaper(const PhotoBox &photos, Dice &dice); // text around gray photographs
 
 } // namespace testkit

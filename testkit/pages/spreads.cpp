@@ -15,13 +15,13 @@ namespace testkit
 namespace
 {
 
-cv::Mat PrintText(Dice &dice, bool hasFrame)
+cv::Mat PrintText(Dice &dice, const std::string &kind)
 {
     PrintOrder order;
     order.seed = dice.Seed();
     order.points = dice.Between(10, 13);
-    order.hasPictures = dice.Chance(0.2);
-    order.hasFrame = hasFrame;
+    order.hasPictures = dice.Chance(0.2) && kind != "letters";
+    order.hasFrame = kind == "frame";
     return PrintPage(order).picture;
 }
 
@@ -41,11 +41,36 @@ SpreadSettings RandomBook(Dice &dice)
     return settings;
 }
 
+// One picture over the fold.
+void PrintAcross(cv::Mat &left, cv::Mat &right, const PhotoBox &photos, Dice &dice)
+{
+    const int height = dice.Count(500, 1200), width = left.cols;
+    const cv::Rect band(0, dice.Count(0, left.rows - height), width, height);
+    const cv::Mat photo = photos.Take({2 * width, height}, dice);
+    photo.colRange(0, width).copyTo(left(band));
+    photo.colRange(width, 2 * width).copyTo(right(band));
+}
+
+// The colour of the light, or of the paper: blue, green and red.
+cv::Scalar Tint(const std::string &kind, Dice &dice)
+{
+    const double depth = dice.Between(0.5, 1);
+    if (kind == "cream")
+        return {1 - 0.35 * depth, 1 - 0.13 * depth, 1 - 0.03 * depth};
+    if (kind == "warm")
+        return {1 - 0.35 * depth, 1 - 0.16 * depth, 1};
+    if (kind == "cold")
+        return {1, 1 - 0.06 * depth, 1 - 0.22 * depth};
+    return cv::Scalar::all(1);
+}
+
 } // namespace
 
 const std::vector<std::string> &SpreadKinds()
 {
-    static const std::vector<std::string> kinds{"text", "photo", "bleed", "frame", "lamp"};
+    static const std::vector<std::string> kinds{"text",   "photo",     "bleed", "frame",
+                                                "lamp",   "cream",     "warm",  "cold",
+                                                "across", "newspaper", "map",   "letters"};
     return kinds;
 }
 
@@ -54,18 +79,31 @@ Spread MakeSpread(const std::string &kind, unsigned seed, const PhotoBox &photos
     Dice dice(seed * 2246822519u + 5);
     const SpreadSettings settings = RandomBook(dice);
     Spread spread;
-    spread.left = PrintText(dice, kind == "frame");
-    spread.right = PrintText(dice, kind == "frame");
+    spread.left = PrintText(dice, kind);
+    spread.right = PrintText(dice, kind);
     cv::Mat &other = dice.Chance(0.5) ? spread.left : spread.right;
     if (kind == "photo")
         other = DrawPhotoPage(photos, dice);
     if (kind == "bleed")
         other = photos.Take(a4Size, dice);
+    if (kind == "newspaper")
+        other = DrawNewspaper(photos, dice);
+    if (kind == "across")
+        PrintAcross(spread.left, spread.right, photos, dice);
+    if (kind == "map") {
+        const cv::Mat map = DrawMap({2 * a4Size.width, a4Size.height}, dice);
+        spread.left = map.colRange(0, a4Size.width);
+        spread.right = map.colRange(a4Size.width, map.cols);
+    }
     spread.picture = PhotographSpread(spread.left, spread.right, settings);
-    if (kind == "lamp") {
+    const cv::Scalar tint = Tint(kind, dice);
+    if (tint != cv::Scalar::all(1))
+        cv::multiply(spread.picture, tint, spread.picture);
+    if (kind == "lamp" || kind == "letters") {
         cv::Mat scene;
         spread.picture.convertTo(scene, CV_32F);
-        CastLampShadow(scene, dice.Between(0.3, 0.65), dice.Between(2, 100), dice);
+        const double rim = dice.Between(2, 100), deepest = kind == "letters" ? 0.8 : 0.65;
+        CastLampShadow(scene, dice.Between(0.3, deepest), rim, dice);
         scene.convertTo(spread.picture, CV_8U);
     }
     return spread;
@@ -91,6 +129,34 @@ double Likeness(const cv::Mat &page, const cv::Mat &print)
     double best = 0;
     cv::minMaxLoc(result, nullptr, &best);
     return best;
+}
+
+Tones CompareTones(const cv::Mat &page, const cv::Mat &print)
+{
+    // Flattened lines lie a little higher or lower than printed ones: compared are means over
+    // some millimetres.
+    const cv::Size coarse(104, 147), around(5, 5);
+    cv::Mat smallPage, smallPrint, printed, seen, least, brightest;
+    cv::resize(page, smallPage, coarse, 0, 0, cv::INTER_AREA);
+    cv::resize(print, smallPrint, coarse, 0, 0, cv::INTER_AREA);
+    cv::cvtColor(smallPrint, printed, cv::COLOR_BGR2GRAY);
+    cv::cvtColor(smallPage, seen, cv::COLOR_BGR2GRAY);
+    cv::erode(printed, least, cv::Mat::ones(around, CV_8U));
+    cv::reduce(smallPage.reshape(1, coarse.area()), brightest, 1, cv::REDUCE_MAX);
+
+    Tones tones;
+    const cv::Mat bare = least > 240;
+    if (cv::countNonZero(bare) > 150)
+        tones.paper = cv::mean(brightest.reshape(1, coarse.height), bare)[0];
+    cv::blur(printed, printed, around);
+    cv::blur(seen, seen, around);
+    const cv::Mat isPrinted = printed < 238;
+    tones.lost = cv::countNonZero(isPrinted & (seen > 251)) /
+                 std::max(1.0, static_cast<double>(cv::countNonZero(isPrinted)));
+    cv::Mat difference;
+    cv::absdiff(printed, seen, difference);
+    tones.error = cv::mean(difference)[0];
+    return tones;
 }
 
 } // namespace testkit

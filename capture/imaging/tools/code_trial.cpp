@@ -1,20 +1,17 @@
-// Photographs simulated sheets with several codes each, cuts them out as the application does and
-// counts the codes that are read. Lay libZXingBarcode.so beside this program to try both readers.
+// Photographs simulated sheets with six codes of a kind on each, and cuts them out as the
+// application does. Right are the codes that are read; the error is how many texts a sheet gives
+// that nobody printed. Lay libZXingBarcode.so beside this program to try both readers.
 
 #include "capture/imaging/codes/recognize_barcode.h"
 #include "capture/imaging/pages/page_search.h"
+#include "capture/imaging/tools/trial.h"
 #include "testkit/codes/draw_codes.h"
-#include "testkit/pages/dice.h"
 #include "testkit/pages/photograph.h"
 #include "testkit/pages/print.h"
 
-#include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
 
 #include <algorithm>
-#include <cstdio>
-#include <cstdlib>
-#include <map>
 
 using testkit::Dice;
 
@@ -35,13 +32,13 @@ std::string Digits(Dice &dice, int count)
     return digits;
 }
 
-PrintedCode MakeCode(Dice &dice, int size)
+PrintedCode MakeCode(const std::string &symbology, Dice &dice)
 {
-    const std::vector<std::string> symbologies{"EAN-13",  "EAN-13", "QR-Code", "QR-Code",
-                                               "Code128", "Code39", "ITF"};
-    PrintedCode code{dice.Pick(symbologies), {}, {}};
+    constexpr int size = 2; // pixels a bar
+    PrintedCode code{symbology, {}, {}};
     if (code.symbology == "EAN-13") {
-        code.text = std::to_string(dice.Count(1, 9)) + Digits(dice, 11);
+        code.text = Digits(dice, 11);
+        code.text.insert(0, std::to_string(dice.Count(1, 9)));
         int sum = 0;
         for (int i = 0; i < 12; i++)
             sum += (code.text[i] - '0') * (i % 2 ? 3 : 1);
@@ -58,13 +55,13 @@ PrintedCode MakeCode(Dice &dice, int size)
 }
 
 // In rows at the top of the sheet, as many as fit.
-std::vector<PrintedCode> PrintCodes(cv::Mat &sheet, int count, int size, Dice &dice)
+std::vector<PrintedCode> PrintCodes(cv::Mat &sheet, const std::string &symbology, Dice &dice)
 {
     std::vector<PrintedCode> codes;
     cv::Point at(100, 100);
     int rowHeight = 0;
-    while (static_cast<int>(codes.size()) < count) {
-        PrintedCode code = MakeCode(dice, size);
+    while (codes.size() < 6) {
+        PrintedCode code = MakeCode(symbology, dice);
         if (at.x + code.picture.cols > sheet.cols - 60) {
             at = {100, at.y + rowHeight + 20};
             rowHeight = 0;
@@ -78,59 +75,40 @@ std::vector<PrintedCode> PrintCodes(cv::Mat &sheet, int count, int size, Dice &d
     return codes;
 }
 
+Outcome Try(const std::string &symbology, unsigned seed, const testkit::PhotoBox &)
+{
+    Dice dice(seed);
+    testkit::PrintOrder order;
+    order.seed = dice.Seed();
+    cv::Mat sheet = testkit::PrintPage(order).picture;
+    const std::vector<PrintedCode> codes = PrintCodes(sheet, symbology, dice);
+    testkit::View view;
+    view.seed = dice.Seed();
+    view.turn = dice.Between(-8, 8);
+    view.tilt = dice.Between(0, 4);
+    view.filling = dice.Between(0.85, 0.95);
+    const cv::Mat photograph = testkit::TakePhotograph(sheet, view).picture;
+
+    Outcome outcome;
+    if (!PageSearch::Cut(photograph, outcome.drawing, 0))
+        outcome.drawing = photograph; // as a capture would keep it
+    std::vector<std::string> read;    // symbology and text in turn
+    const Stopwatch watch;
+    CRecognizeBarcode().Recognize(read, outcome.drawing, false);
+    outcome.milliseconds = watch.Milliseconds();
+    outcome.all = static_cast<int>(codes.size());
+    for (const PrintedCode &code : codes)
+        outcome.right += std::find(read.begin(), read.end(), code.text) != read.end();
+    for (size_t i = 1; i < read.size(); i += 2)
+        outcome.error += std::none_of(codes.begin(), codes.end(), [&](const PrintedCode &code) {
+            return code.text == read[i];
+        });
+    return outcome;
+}
+
 } // namespace
 
 int main(int argc, char **argv)
 {
-    if (argc < 5) {
-        fprintf(stderr, "usage: code-trial FIRST-SEED SHEETS CODES-ON-EACH PIXELS-PER-BAR "
-                        "[FOLDER FOR SHEETS WITH UNREAD CODES]\n");
-        return 2;
-    }
-    const int first = atoi(argv[1]);
-    std::map<std::string, std::pair<int, int>> counts;
-    int wrong = 0;
-    for (int seed = first; seed < first + atoi(argv[2]); seed++) {
-        Dice dice(static_cast<unsigned>(seed));
-        testkit::PrintOrder order;
-        order.seed = dice.Seed();
-        cv::Mat sheet = testkit::PrintPage(order).picture;
-        const std::vector<PrintedCode> codes =
-            PrintCodes(sheet, atoi(argv[3]), atoi(argv[4]), dice);
-        testkit::View view;
-        view.seed = dice.Seed();
-        view.turn = dice.Between(-8, 8);
-        view.tilt = dice.Between(0, 4);
-        view.filling = dice.Between(0.85, 0.95);
-        const cv::Mat photograph = testkit::TakePhotograph(sheet, view).picture;
-        cv::Mat page;
-        if (!PageSearch::Cut(photograph, page, 0))
-            page = photograph; // as a capture would keep it
-        std::vector<std::string> read;
-        CRecognizeBarcode().Recognize(read, page, false);
-        bool isComplete = true;
-        for (const PrintedCode &code : codes) {
-            const bool wasRead = std::find(read.begin(), read.end(), code.text) != read.end();
-            counts[code.symbology].first += wasRead;
-            counts[code.symbology].second++;
-            isComplete = isComplete && wasRead;
-        }
-        for (size_t i = 1; i < read.size(); i += 2) {
-            if (std::any_of(codes.begin(), codes.end(),
-                            [&](const PrintedCode &code) { return code.text == read[i]; }))
-                continue;
-            printf("sheet %d: nobody printed %s %s\n", seed, read[i - 1].c_str(), read[i].c_str());
-            wrong++;
-        }
-        if (!isComplete && argc > 5)
-            cv::imwrite(std::string(argv[5]) + "/" + std::to_string(seed) + ".png", page);
-    }
-    int read = 0, all = 0;
-    for (const auto &[symbology, count] : counts) {
-        printf("%-8s %d of %d\n", symbology.c_str(), count.first, count.second);
-        read += count.first;
-        all += count.second;
-    }
-    printf("read %d of %d codes; %d texts that nobody printed\n", read, all, wrong);
-    return 0;
+    return RunTrial(argc, argv, {"EAN-13", "QR-Code", "Code128", "Code39", "ITF"}, Try);
 }
