@@ -56,7 +56,7 @@ cv::Mat FullyLit(const cv::Mat &colours, const cv::Mat &brightness)
 cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
 {
     constexpr int step = 16, levels = 256 / step;
-    constexpr float unlikely = 0.1f; // print may be all that the page shows
+    constexpr float unlikely = 0.02f; // print may be all that the page shows
     std::vector<float> counts(levels * levels * levels);
     cv::Vec3i common;
     float most = 0;
@@ -67,7 +67,7 @@ cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
             const float white = static_cast<float>(page.brightness.at<uchar>(y, x)) / 255 *
                                 *std::min_element(tint.val, tint.val + 3) / 255;
             float &count = counts[static_cast<size_t>((blue * levels + green) * levels + red)];
-            count += std::pow(white, 6.0f) * (unlikely + ground.at<uchar>(y, x) / 255.0f);
+            count += std::pow(white, 3.0f) * (unlikely + ground.at<uchar>(y, x) / 255.0f);
             if (count <= most)
                 continue;
             most = count;
@@ -174,7 +174,7 @@ PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns
 // lamp, but softly: print begins with a step, however pale it is.
 cv::Mat FindPaperColour(const PageCells &page, const cv::Mat &ground)
 {
-    constexpr double alike = 10, alikeAround = 26; // of 255
+    constexpr double alike = 6, alikeAround = 26, darkNoise = 1000; // of 255
     constexpr double inDark = 60, inLight = 0.9, step = 10;
     const cv::Mat &brightness = page.brightness;
     cv::Mat difference, darker, steps;
@@ -186,7 +186,8 @@ cv::Mat FindPaperColour(const PageCells &page, const cv::Mat &ground)
     brightness.convertTo(darker, CV_8U, -inDark / lit, inDark * inLight);
     cv::medianBlur(difference, steps, 5);
     cv::morphologyEx(steps, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
-    const cv::Mat isLike = difference <= darker + alike,
+    const cv::Mat noise = darkNoise / cv::max(brightness, 1);
+    const cv::Mat isLike = difference <= darker + noise + alike,
                   isAround = (difference <= 2 * darker + alikeAround) & (darker > 0) &
                              (steps <= darker / 2 + step);
     return isLike | KeepPartsWith(isLike, isLike | isAround);

@@ -100,8 +100,7 @@ bool LiesAroundPrint(const cv::Mat &sheet)
 // print: a pale panel keeps its colour.
 cv::Vec3b PaperColour(const cv::Vec3b &colour, const cv::Mat &sheet)
 {
-    const bool isSlight = *std::min_element(colour.val, colour.val + 3) >= slightTint;
-    return isSlight || LiesAroundPrint(sheet) ? colour : cv::Vec3b::all(255);
+    return LiesAroundPrint(sheet) ? colour : cv::Vec3b::all(255);
 }
 
 // What is written on paper is darker. On covers and dark menus it is brighter than its ground.
@@ -129,6 +128,7 @@ bool HasLightPrint(const PageCells &page, const cv::Mat &sheet)
 bool HasBrighterColours(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &paper)
 {
     constexpr double clearly = 1.06, fewest = 0.01;
+    constexpr int desk = 15; // cells that a strip of it may show in, on both sides of the edge
     cv::Mat colours, light, limit, brighter;
     cv::merge(std::vector<cv::Mat>(3, page.brightness), light);
     cv::multiply(page.tint, light, colours, 1.0 / 255);
@@ -136,9 +136,7 @@ bool HasBrighterColours(const PageCells &page, const cv::Mat &sheet, const cv::V
     cv::multiply(light, cv::Scalar(paper), limit, clearly / 255);
     brighter = BrightestChannel(colours > limit);
     cv::morphologyEx(brighter, brighter, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
-    for (const std::vector<cv::Point> &outline : OuterContours(brighter))
-        if (ReachesBorder(outline, sheet.size())) // a strip of a white desk
-            FillContour(brighter, outline, 0);
+    cv::rectangle(brighter, {0, 0}, {sheet.cols - 1, sheet.rows - 1}, 0, desk);
     ShowStep("brighter than paper", brighter);
     return cv::countNonZero(brighter) > fewest * static_cast<double>(sheet.total());
 }
