@@ -33,9 +33,23 @@ function(install_headers)
     endforeach()
 endfunction()
 
-install_program(VidorraV4 application)
+foreach(program VidorraV4 v4config vgbrand vdprofile) # all read the keys that lie there
+    install_program(${program} application)
+endforeach()
 install(TARGETS ZXingBarcode DocumentRenderer DESTINATION ${programs}/application)
 install(FILES "${CMAKE_BINARY_DIR}/capture/ui/User's_Manual_CN.pdf" DESTINATION ${programs}/application)
+install(FILES capture/resources/LICENSE.font DESTINATION ${CMAKE_INSTALL_DOCDIR})
+
+# The desktop's menu. Where the program lies is known only when it is installed.
+install(CODE "
+    get_filename_component(program
+        \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_BINDIR}/VidorraV4\" ABSOLUTE)
+    set(entry \"${CMAKE_BINARY_DIR}/VidorraV4.desktop\")
+    configure_file(\"${CMAKE_SOURCE_DIR}/capture/ui/VidorraV4.desktop.in\" \"\${entry}\" @ONLY)
+    file(INSTALL \"\${entry}\" DESTINATION
+        \"\${CMAKE_INSTALL_PREFIX}/${CMAKE_INSTALL_DATADIR}/applications\")")
+install(FILES capture/resources/pictures/brand/quorin.svg RENAME VidorraV4.svg
+    DESTINATION ${CMAKE_INSTALL_DATADIR}/icons/hicolor/scalable/apps)
 
 if(VIDORRA_FACE)
     set(engine ${programs}/application/FaceEngine)
@@ -53,6 +67,9 @@ if(VIDORRA_FACE)
     install_headers(face/engine/facematch.h face/duocap/duolive.h face/cnn/embedder/yv_extractor.h
         face/detect/triscan/yv_face_det_dl.h face/detect/lbpscan/lbpscan.h
         face/detect/cascadex/cascadex.h face/detect/panscan/panscan.h)
+    install(FILES face/models/cascades/LICENSE.opencv DESTINATION ${CMAKE_INSTALL_DOCDIR})
+    install(FILES face/models/networks/numbers/LICENSE RENAME LICENSE.face-networks
+        DESTINATION ${CMAKE_INSTALL_DOCDIR})
 endif()
 
 if(VIDORRA_DIDU)
@@ -76,7 +93,7 @@ if(VIDORRA_DIDU)
         $<TARGET_PROPERTY:legacykey_jar,JAR_FILE> DESTINATION ${CMAKE_INSTALL_DATADIR}/java)
     install(FILES didu/legacy/legacykey.example.ini DESTINATION ${CMAKE_INSTALL_DOCDIR})
     install_headers(didu/transport/keylink.h didu/skf/skf.h didu/hafs/hafs.h didu/legacy/skf/skf.h
-        didu/legacy/hafs/hafs.h didu/shared/sar_codes.h didu/shared/skf_records.h
-        didu/shared/hafs_codes.h)
+        didu/legacy/skf/sets/aarch64.h didu/legacy/skf/sets/x86_64.h didu/legacy/hafs/hafs.h
+        didu/shared/sar_codes.h didu/shared/skf_records.h didu/shared/hafs_codes.h)
     install(TARGETS simulated-key hafsck DESTINATION ${CMAKE_INSTALL_BINDIR})
 endif()

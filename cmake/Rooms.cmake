@@ -63,11 +63,11 @@ function(product_library name)
     endforeach()
 endfunction()
 
-# room_tests(<target> [QT] [SIMULATED] [WINDOW] [LINK <libraries>...])
-# One program <target>_tests of all tests/ folders below here. QT gives it an application object,
-# SIMULATED lets it declare simulated devices, WINDOW marks tests that need a real display.
+# room_tests(<target> [QT] [SIMULATED] [LINK <libraries>...])
+# One program <target>_tests of all tests/ folders below here. QT gives it an application object
+# without a display, SIMULATED lets it declare simulated devices.
 function(room_tests target)
-    cmake_parse_arguments(TESTS "QT;SIMULATED;WINDOW" "" "LINK" ${ARGN})
+    cmake_parse_arguments(TESTS "QT;SIMULATED" "" "LINK" ${ARGN})
     room_sources(sources tests)
     if(NOT BUILD_TESTING OR NOT sources)
         return()
@@ -81,18 +81,13 @@ function(room_tests target)
             ${CMAKE_SOURCE_DIR}/testkit/thread_sanitizer.cpp)
         target_link_libraries(${program} PRIVATE Qt5::Test Qt5::Widgets)
         set_target_properties(${program} PROPERTIES AUTOMOC ON)
-        if(NOT TESTS_WINDOW)
-            list(APPEND properties ENVIRONMENT QT_QPA_PLATFORM=offscreen)
-        endif()
+        list(APPEND properties ENVIRONMENT QT_QPA_PLATFORM=offscreen)
     else()
         target_link_libraries(${program} PRIVATE GTest::gmock_main)
     endif()
     if(TESTS_SIMULATED)
         # Test discovery can't hand on a property with more than one value, hence another one.
         list(APPEND properties ENVIRONMENT_MODIFICATION LD_PRELOAD=set:libumockdev-preload.so.0)
-    endif()
-    if(TESTS_WINDOW)
-        list(APPEND properties LABELS window)
     endif()
     gtest_discover_tests(${program} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
         TEST_PREFIX ${target}. PROPERTIES ${properties})

@@ -33,8 +33,7 @@ public:
     static cv::RotatedRect MakeFixedSize(cv::RotatedRect rect, float ratio); // only ever grows
     static int CorrectIntValue(int value, int minimum, int maximum, int fallback);
 
-    // ---- What follows is for other programs that link this library; the capture application
-    // itself doesn't use it.
+    // ---- What follows is for other programs, which link capture/toolkit: it is written there.
     //
     // Cuts and cleans the picture after a rule; several results for several pages or faces.
     // Faces are found by whoever can: the function is handed in. Without it there are none.

@@ -5,6 +5,7 @@
 #include "capture/pipeline/failure_text.h"
 #include "capture/pipeline/merge_pictures.h"
 #include "capture/pipeline/multi_page_maker.h"
+#include "capture/pipeline/naming_rules.h"
 #include "capture/pipeline/ofd/ofd_document.h"
 #include "capture/pipeline/output_name.h"
 #include "capture/pipeline/picture_steps.h"
@@ -22,8 +23,9 @@ bool MergeTask::Run(OnePicture &result) const
         result.strFile = MissingFolderText(m_order.folder);
         return false;
     }
+    const OutputRule rule = WithMergeName(m_order);
     for (;;) {
-        const OutputName name = ClaimOutputPath(m_order);
+        const OutputName name = ClaimOutputPath(rule);
         if (name.Path().isEmpty()) {
             LogError("Can not get file name when run multi page process.");
             return false;

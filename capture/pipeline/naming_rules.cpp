@@ -189,13 +189,16 @@ void ContinueNumbers(const OutputRule &rule)
         Continue(rule.folder, kNamelessPrefix);
 }
 
-QString NextMergeName(int nameRule, const QString &prefix, const QString &folder)
+OutputRule WithMergeName(OutputRule rule)
 {
-    const NamingRule *namer = Find(nameRule);
+    const NamingRule *namer = Find(rule.nameRule);
     if (!namer || !namer->nameMerge)
-        return {};
-    if (nameRule == RUNNING_NUMBER && !folder.isEmpty())
-        Continue(folder, prefix);
+        return rule;
+    if (!rule.folder.isEmpty())
+        ContinueNumbers(rule);
     const QMutexLocker lock(&namingLock);
-    return prefix + namer->nameMerge(naming, Beginning(folder, prefix));
+    rule.customName =
+        rule.namePrefix + namer->nameMerge(naming, Beginning(rule.folder, rule.namePrefix));
+    rule.nameRule = CUSTOM_NAME;
+    return rule;
 }

@@ -17,6 +17,6 @@ QString NextPath(const OutputRule &rule);
 // in it.
 void ContinueNumbers(const OutputRule &rule);
 
-// The name of a merged file, without folder and ending. Empty when there is no such rule, or when
-// it is the operator who names the file. The numbers go on behind those in the folder, if stated.
-QString NextMergeName(int nameRule, const QString &prefix, const QString &folder = {});
+// The rule with the next name of a merged file, unless it is the operator who gives it. Numbers go
+// on behind those in the rule's folder, if it has one: that may take a while.
+OutputRule WithMergeName(OutputRule rule);

@@ -32,5 +32,5 @@ struct hafs_device
 
 using DevicePointer = std::shared_ptr<hafs_device>;
 
-// The device behind a caller's number; null when there is none.
+// The device behind a caller's number. Ends the call when there is none.
 DevicePointer get_device(int number);

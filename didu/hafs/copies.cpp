@@ -1,9 +1,8 @@
 #include "didu/hafs/copies.h"
 
-#include "didu/hafs/command_channel.h"
+#include "didu/hafs/export.h"
 
 #include <algorithm>
-#include <new>
 #include <vector>
 
 namespace
@@ -44,16 +43,14 @@ bool GoesIntoItself(const HiddenPath &from, const HiddenPath &to)
 
 template <typename From, typename To, typename Copier>
 unsigned long Copy(const char *name, int device, const From *from, const To *to, Copier copy)
-try {
-    hafs_flow_enter(name, device);
-    if (!from || !to)
-        return hafs_flow_ret(name, HAFS_INVALID_PARAMETER);
-    const std::basic_string<From> source(from);
-    const std::basic_string<To> target(to);
-    return hafs_flow_ret(name, GoesIntoItself(source, target) ? HAFS_INVALID_PARAMETER
-                                                              : copy(device, source, target));
-} catch (const std::bad_alloc &) {
-    return hafs_flow_ret(name, HAFS_OUT_OF_MEMORY);
+{
+    return Export(name, device, [&] {
+        Require(from && to, HAFS_INVALID_PARAMETER);
+        const std::basic_string<From> source(from);
+        const std::basic_string<To> target(to);
+        Require(!GoesIntoItself(source, target), HAFS_INVALID_PARAMETER);
+        Check(copy(device, source, target));
+    });
 }
 
 const auto aFile = [](int device, const auto &from, const auto &to) {

@@ -1,5 +1,5 @@
-#include "didu/hafs/command_channel.h"
 #include "didu/hafs/connections.h"
+#include "didu/hafs/export.h"
 #include "didu/hafs/hafs.h"
 #include "didu/hafs/open_objects.h"
 
@@ -43,7 +43,8 @@ int SlotOf(const msc_handle *transport)
 int FreeSlot()
 {
     const auto found = std::find(g_devices.begin(), g_devices.end(), nullptr);
-    return found == g_devices.end() ? -1 : int(found - g_devices.begin());
+    Require(found != g_devices.end(), HAFS_UNKNOWN_ERROR);
+    return int(found - g_devices.begin());
 }
 
 // Puts a device, or nothing, into a slot. What was open in the one before it is over.
@@ -83,100 +84,96 @@ const msc_device_entry *ChooseKey(const std::vector<msc_device_entry> &keys,
     return keys.size() == 1 && !LooksListed(name) ? &keys.front() : nullptr;
 }
 
-unsigned long Connect(const std::string &name, int *number)
+int Connect(const std::string &name)
 {
     const std::lock_guard<std::mutex> oneAtATime(g_connectMutex);
     int slot = SlotOf(name);
     if (slot >= 0) {
         debug_log_msg("HAFS", "ConnectDev: hDevice=%d name match — reconnecting", slot);
         Fill(slot, nullptr);
-    } else if ((slot = FreeSlot()) < 0) {
-        return HAFS_UNKNOWN_ERROR;
+    } else {
+        slot = FreeSlot();
     }
 
     const std::vector<msc_device_entry> keys = ListedKeys();
     const msc_device_entry *key = ChooseKey(keys, name);
-    if (!key)
-        return HAFS_NO_DEVICE;
+    Require(key, HAFS_NO_DEVICE);
     msc_handle *transport = msc_open(key->path);
-    if (!transport)
-        return HAFS_DEV_OP_ERROR;
+    Require(transport, HAFS_DEV_OP_ERROR);
     msc_set_device_key(transport, key->naming_key);
     Fill(slot, std::make_shared<hafs_device>(transport, name));
-    *number = slot;
-    return HAFS_SUCCESS;
+    return slot;
 }
 
 } // namespace
 
 DevicePointer get_device(int number)
 {
-    if (number < 0 || number >= kSlots)
-        return nullptr;
+    Require(number >= 0 && number < kSlots, HAFS_INVALID_PARAMETER);
     const std::lock_guard<std::mutex> lock(g_devicesMutex);
+    Require(g_devices[number] != nullptr, HAFS_INVALID_PARAMETER);
     return g_devices[number];
 }
 
 unsigned long HAFS_ListDevs(char *names, unsigned long *length, unsigned long *count)
 {
-    if (!length || !count)
-        return hafs_flow_ret("ListDevs", HAFS_INVALID_PARAMETER);
-    const std::vector<msc_device_entry> keys = ListedKeys();
-    std::string list;
-    for (const msc_device_entry &key : keys)
-        list.append(key.name).push_back('\0');
-    list.push_back('\0');
+    return Export("ListDevs", [&] {
+        Require(length && count, HAFS_INVALID_PARAMETER);
+        const std::vector<msc_device_entry> keys = ListedKeys();
+        std::string list;
+        for (const msc_device_entry &key : keys)
+            list.append(key.name).push_back('\0');
+        list.push_back('\0');
 
-    *count = keys.size();
-    const unsigned long capacity = *length;
-    *length = list.size();
-    if (names && capacity < list.size())
-        return hafs_flow_ret("ListDevs", HAFS_BUFFER_TOO_SMALL);
-    if (names)
-        memcpy(names, list.data(), list.size());
-    return hafs_flow_ret("ListDevs", HAFS_SUCCESS);
+        *count = keys.size();
+        const unsigned long capacity = *length;
+        *length = list.size();
+        Require(!names || capacity >= list.size(), HAFS_BUFFER_TOO_SMALL);
+        if (names)
+            memcpy(names, list.data(), list.size());
+    });
 }
 
 unsigned long HAFS_ConnectDev(const char *name, int *device)
 {
-    if (!name || !device)
-        return hafs_flow_ret("ConnectDev", HAFS_INVALID_PARAMETER);
-    debug_log_msg("HAFS", "ConnectDev: drive=%s", name);
-    return hafs_flow_ret("ConnectDev", Connect(std::string(name).substr(0, kLongestName), device));
+    return Export("ConnectDev", [&] {
+        Require(name && device, HAFS_INVALID_PARAMETER);
+        debug_log_msg("HAFS", "ConnectDev: drive=%s", name);
+        *device = Connect(std::string(name).substr(0, kLongestName));
+    });
 }
 
 unsigned long HAFS_ConnectDevWithCtx(msc_handle *transport, const char *name, int *device)
 {
-    if (!transport || !device)
-        return hafs_flow_ret("ConnectDevWithCtx", HAFS_INVALID_PARAMETER);
-    const std::string cutName = name ? std::string(name).substr(0, kLongestName) : kNoName;
+    return Export("ConnectDevWithCtx", [&] {
+        Require(transport && device, HAFS_INVALID_PARAMETER);
+        const std::string cutName = name ? std::string(name).substr(0, kLongestName) : kNoName;
 
-    const std::lock_guard<std::mutex> oneAtATime(g_connectMutex);
-    int slot = SlotOf(transport); // given before: it must not be closed, nor have two owners
-    const bool isSame = slot >= 0;
-    if (!isSame && name)
-        slot = SlotOf(cutName);
-    const bool isReused = slot >= 0;
-    if (!isReused && (slot = FreeSlot()) < 0)
-        return hafs_flow_ret("ConnectDevWithCtx", HAFS_UNKNOWN_ERROR);
-    if (!isSame) {
-        auto taken = std::make_shared<hafs_device>(transport, cutName);
-        if (isReused)
-            taken->bulk = g_devices[slot]->bulk.load();
-        Fill(slot, std::move(taken));
-    }
-    *device = slot;
-    debug_log_msg("HAFS", "ConnectDevWithCtx: rv=0x%08lX hDevice=%d%s", 0ul, slot,
-                  isReused ? " (reused)" : "");
-    return HAFS_SUCCESS;
+        const std::lock_guard<std::mutex> oneAtATime(g_connectMutex);
+        int slot = SlotOf(transport); // given before: it must not be closed, nor have two owners
+        const bool isSame = slot >= 0;
+        if (!isSame && name)
+            slot = SlotOf(cutName);
+        const bool isReused = slot >= 0;
+        if (!isReused)
+            slot = FreeSlot();
+        if (!isSame) {
+            auto taken = std::make_shared<hafs_device>(transport, cutName);
+            if (isReused)
+                taken->bulk = g_devices[slot]->bulk.load();
+            Fill(slot, std::move(taken));
+        }
+        *device = slot;
+        debug_log_msg("HAFS", "ConnectDevWithCtx: rv=0x%08lX hDevice=%d%s", 0ul, slot,
+                      isReused ? " (reused)" : "");
+    });
 }
 
 unsigned long HAFS_DisconnectDev(int device)
 {
-    hafs_flow_enter("DisconnectDev", device);
-    const std::lock_guard<std::mutex> oneAtATime(g_connectMutex);
-    if (!get_device(device))
-        return hafs_flow_ret("DisconnectDev", HAFS_INVALID_PARAMETER);
-    Fill(device, nullptr);
-    return hafs_flow_ret("DisconnectDev", HAFS_SUCCESS);
+    return Export("DisconnectDev", device, [&] {
+        const std::lock_guard<std::mutex> oneAtATime(g_connectMutex);
+        get_device(device);
+        Fill(device, nullptr);
+    });
 }

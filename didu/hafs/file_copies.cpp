@@ -79,13 +79,14 @@ unsigned long Fill(HiddenFile &target, FILE *source)
 }
 
 // What the key reports when a written file is closed belongs to the copy. Half a file would pass
-// for the whole one, and fill a key that was too small for it.
+// for the whole one, and fill a key that was too small for it. But once the key has closed it by
+// itself, another program may have put its own file there.
 unsigned long Finish(int device, const HiddenPath &path, HiddenFile &target, unsigned long result)
 {
     const unsigned long closed = target.Close();
     if (result == HAFS_SUCCESS)
         result = closed;
-    if (result != HAFS_SUCCESS)
+    if (result != HAFS_SUCCESS && result != HAFS_INVALID_FILE_HANDLE)
         HAFS_DeleteFile(device, path.c_str());
     return result;
 }

@@ -1,4 +1,4 @@
-#include "didu/hafs/command_channel.h"
+#include "didu/hafs/export.h"
 #include "didu/hafs/hafs.h"
 #include "didu/hafs/key_command.h"
 #include "didu/hafs/open_objects.h"
@@ -59,14 +59,17 @@ unsigned long MoveByBulk(const Transfer &transfer, unsigned long at, uint32_t le
     const hafs_file &file = transfer.file;
     msc_handle *transport = file.device->transport;
     const int result = transfer.Reads()
-                           ? msc_bulk_read(transport, file.firmwareHandle, file.offset,
+                           ? msc_bulk_read(transport, file.number, file.offset,
                                            transfer.target + at, length, &moved, kTimeMs)
-                           : msc_bulk_write(transport, file.firmwareHandle, file.offset,
+                           : msc_bulk_write(transport, file.number, file.offset,
                                             transfer.source + at, length, &moved, kTimeMs);
     if (result == 0)
         return HAFS_SUCCESS;
     if (result < 0)
         return HAFS_DEV_OP_ERROR;
+    // The channel doesn't tell why. A key that has restarted, for one, has closed the file.
+    if (Send(*file.device, kFileLength, Payload().Number(file.number)) == HAFS_INVALID_FILE_HANDLE)
+        return HAFS_INVALID_FILE_HANDLE;
     return transfer.Reads() ? HAFS_READ_FAILED : HAFS_WRITE_FAILED;
 }
 
@@ -74,7 +77,7 @@ unsigned long SendPiece(const Transfer &transfer, unsigned long at, uint32_t len
                         uint32_t &moved, bool &answerLost)
 {
     Payload payload;
-    payload.Number(transfer.file.firmwareHandle).Number(length);
+    payload.Number(transfer.file.number).Number(length);
     if (!transfer.Reads()) {
         payload.Bytes(transfer.source + at, length);
         Answer<4> answer;
@@ -103,7 +106,7 @@ unsigned long SendPiece(const Transfer &transfer, unsigned long at, uint32_t len
 unsigned long BringKeyBack(hafs_file &file)
 {
     Payload payload;
-    payload.Number(file.firmwareHandle).Byte(kFromStart).Number(file.offset);
+    payload.Number(file.number).Byte(kFromStart).Number(file.offset);
     const unsigned long result = Send(*file.device, kSetPosition, payload);
     file.isKeyAstray = result != HAFS_SUCCESS;
     return result;
@@ -152,20 +155,10 @@ unsigned long MovePieces(const Transfer &transfer, unsigned long length, unsigne
     return HAFS_SUCCESS;
 }
 
-// The key is held from the first to the last piece. The arbiter learns which file it is about:
-// after a restart of the key the same number may stand for another.
-unsigned long Move(const Transfer &transfer, unsigned long length, unsigned long *done)
+void Move(const Transfer &transfer, unsigned long length, unsigned long *done)
 {
-    msc_handle *transport = transfer.file.device->transport;
-    const uint16_t code = transfer.Reads() ? kReadPiece : kWritePiece;
-    Payload which;
-    which.Number(transfer.file.firmwareHandle);
-    const uint32_t refusal = arb_enter(transport, code, which.Data(), which.Size(), kTimeMs);
-    if (refusal != 0)
-        return arb_to_hafs_err(refusal);
-    const unsigned long result = MovePieces(transfer, length, *done);
-    arb_exit(transport, code, which.Data(), which.Size(), static_cast<uint32_t>(result));
-    return result;
+    Check(WorkOn(
+        transfer.file, [&] { return MovePieces(transfer, length, *done); }, kTimeMs));
 }
 
 } // namespace
@@ -173,15 +166,13 @@ unsigned long Move(const Transfer &transfer, unsigned long length, unsigned long
 unsigned long HAFS_ReadFile(HAFS_FILE handle, void *buffer, unsigned long length,
                             unsigned long *done)
 {
-    hafs_flow_enter("ReadFile", handle);
-    const auto file = OpenFiles().Find(handle);
-    if (!file || !buffer || !done)
-        return hafs_flow_ret("ReadFile", HAFS_INVALID_PARAMETER);
-    *done = 0;
-    if (length == 0)
-        return hafs_flow_ret("ReadFile", HAFS_SUCCESS);
-    const Transfer transfer{"ReadFile", *file, static_cast<uint8_t *>(buffer), nullptr};
-    return hafs_flow_ret("ReadFile", Move(transfer, length, done));
+    return Export("ReadFile", handle, [&] {
+        const auto file = OpenFiles().Find(handle);
+        Require(file && buffer && done, HAFS_INVALID_PARAMETER);
+        *done = 0;
+        if (length > 0)
+            Move({"ReadFile", *file, static_cast<uint8_t *>(buffer), nullptr}, length, done);
+    });
 }
 
 unsigned long HAFS_ReadFileEx(HAFS_FILE file, void *buffer, unsigned long length,
@@ -193,13 +184,11 @@ unsigned long HAFS_ReadFileEx(HAFS_FILE file, void *buffer, unsigned long length
 unsigned long HAFS_WriteFile(HAFS_FILE handle, const void *data, unsigned long length,
                              unsigned long *done)
 {
-    hafs_flow_enter("WriteFile", handle);
-    const auto file = OpenFiles().Find(handle);
-    if (!file || !data || !done)
-        return hafs_flow_ret("WriteFile", HAFS_INVALID_PARAMETER);
-    *done = 0;
-    if (length == 0)
-        return hafs_flow_ret("WriteFile", HAFS_DATA_LENGTH_ERROR);
-    const Transfer transfer{"WriteFile", *file, nullptr, static_cast<const uint8_t *>(data)};
-    return hafs_flow_ret("WriteFile", Move(transfer, length, done));
+    return Export("WriteFile", handle, [&] {
+        const auto file = OpenFiles().Find(handle);
+        Require(file && data && done, HAFS_INVALID_PARAMETER);
+        *done = 0;
+        Require(length > 0, HAFS_DATA_LENGTH_ERROR);
+        Move({"WriteFile", *file, nullptr, static_cast<const uint8_t *>(data)}, length, done);
+    });
 }

@@ -1,4 +1,4 @@
-#include "didu/hafs/command_channel.h"
+#include "didu/hafs/export.h"
 #include "didu/hafs/hafs.h"
 #include "didu/hafs/key_command.h"
 #include "didu/hafs/open_objects.h"
@@ -11,40 +11,30 @@ namespace
 
 using namespace hafs_commands;
 
-unsigned long Close(const hafs_device &device, uint32_t firmwareHandle)
-{
-    Payload payload;
-    payload.Number(firmwareHandle);
-    return Send(device, kCloseFile, payload);
-}
-
-unsigned long Open(int number, const char16_t *path, unsigned long flags, HAFS_FILE *handle)
+void Open(int number, const char16_t *path, unsigned long flags, HAFS_FILE *handle)
 {
     const DevicePointer device = get_device(number);
-    if (!device || !path || !handle)
-        return HAFS_INVALID_PARAMETER;
+    Require(path && handle, HAFS_INVALID_PARAMETER);
     *handle = nullptr;
     Payload payload;
     payload.Number(static_cast<uint32_t>(flags));
-    if (!build_path_payload(path, payload))
-        return HAFS_NAME_TOO_LONG;
+    build_path_payload(path, payload);
+    const KeyTurn turn(device->transport, kOpenFile, payload.Data(), payload.Size());
+    if (turn.Refusal() != 0)
+        Fail(arb_to_hafs_err(turn.Refusal()));
     Answer<8> answer;
-    const unsigned long result = Send(*device, kOpenFile, payload, answer);
-    if (result != HAFS_SUCCESS)
-        return result;
-    if (!answer.IsWhole())
-        return HAFS_DEV_OP_ERROR;
+    Check(Send(*device, kOpenFile, payload, answer));
+    Require(answer.IsWhole(), HAFS_DEV_OP_ERROR);
 
-    const uint32_t firmwareHandle = read_le32(answer.bytes);
-    *handle = OpenFiles().Create(device, firmwareHandle);
+    const uint32_t fileNumber = read_le32(answer.bytes);
+    *handle = MakeHandle(OpenFiles(), device, fileNumber);
     if (!*handle) {
-        Close(*device, firmwareHandle);
-        return HAFS_OUT_OF_MEMORY;
+        Send(*device, kCloseFile, Payload().Number(fileNumber));
+        Fail(HAFS_OUT_OF_MEMORY);
     }
     if (debug_log_level() > 1)
         debug_log_msg("HAFS", "OpenFile: rv=0 hFile=%p fw_handle=%u fileSize=%u", *handle,
-                      firmwareHandle, read_le32(answer.bytes + 4));
-    return HAFS_SUCCESS;
+                      fileNumber, read_le32(answer.bytes + 4));
 }
 
 // Positions have 32 bits, and a move may go back.
@@ -53,20 +43,18 @@ bool FitsTheKey(unsigned long mode, int64_t offset)
     return offset >= INT32_MIN && offset <= (mode == HAFS_FROM_START ? UINT32_MAX : INT32_MAX);
 }
 
-unsigned long SetPosition(HAFS_FILE handle, unsigned long mode, long offset)
+void SetPosition(HAFS_FILE handle, unsigned long mode, long offset)
 {
     const auto file = OpenFiles().Find(handle);
-    if (!file || mode > UINT8_MAX || !FitsTheKey(mode, offset))
-        return HAFS_INVALID_PARAMETER;
+    Require(file && mode <= UINT8_MAX && FitsTheKey(mode, offset), HAFS_INVALID_PARAMETER);
     const uint32_t moved = static_cast<uint32_t>(offset);
     Payload payload;
-    payload.Number(file->firmwareHandle).Byte(static_cast<uint8_t>(mode)).Number(moved);
+    payload.Number(file->number).Byte(static_cast<uint8_t>(mode)).Number(moved);
     Answer<4> answer;
     bool answerLost = false;
-    const unsigned long result = Send(*file->device, kSetPosition, payload, answer, &answerLost);
+    const unsigned long result = SendOn(*file, kSetPosition, payload, answer, &answerLost);
     file->isKeyAstray |= answerLost;
-    if (result != HAFS_SUCCESS)
-        return result;
+    Check(result);
     if (answer.IsWhole())
         file->offset = read_le32(answer.bytes);
     else if (mode == HAFS_FROM_START)
@@ -75,24 +63,6 @@ unsigned long SetPosition(HAFS_FILE handle, unsigned long mode, long offset)
         file->offset += moved;
     file->isKeyAstray = false;
     debug_log_msg("HAFS", "SetFilePos: rv=0x%08lX new_offset=%u", result, file->offset);
-    return result;
-}
-
-unsigned long Length(HAFS_FILE handle, unsigned long *length)
-{
-    const auto file = OpenFiles().Find(handle);
-    if (!file || !length)
-        return HAFS_INVALID_PARAMETER;
-    Payload payload;
-    payload.Number(file->firmwareHandle);
-    Answer<4> answer;
-    const unsigned long result = Send(*file->device, kFileLength, payload, answer);
-    if (result != HAFS_SUCCESS)
-        return result;
-    if (!answer.IsWhole())
-        return HAFS_DEV_OP_ERROR;
-    *length = read_le32(answer.bytes);
-    return HAFS_SUCCESS;
 }
 
 } // namespace
@@ -100,22 +70,21 @@ unsigned long Length(HAFS_FILE handle, unsigned long *length)
 unsigned long HAFS_OpenFile(int device, const HAFS_CHAR *path, unsigned long flags, HAFS_FILE *file)
 {
     debug_log_msg("HAFS", "OpenFile: hDevice=%d flags=0x%lX", device, flags);
-    return hafs_flow_ret("OpenFile", Open(device, path, flags, file));
+    return Export("OpenFile", [&] { Open(device, path, flags, file); });
 }
 
 unsigned long HAFS_CloseFile(HAFS_FILE handle)
 {
-    hafs_flow_enter("CloseFile", handle);
-    const auto file = OpenFiles().Remove(handle);
-    if (!file)
-        return hafs_flow_ret("CloseFile", HAFS_INVALID_PARAMETER);
-    return hafs_flow_ret("CloseFile", Close(*file->device, file->firmwareHandle));
+    return Export("CloseFile", handle, [&] {
+        const auto file = OpenFiles().Remove(handle);
+        Require(file != nullptr, HAFS_INVALID_PARAMETER);
+        Check(SendOn(*file, kCloseFile, Payload().Number(file->number)));
+    });
 }
 
 unsigned long HAFS_SetFilePos(HAFS_FILE file, unsigned long mode, long offset)
 {
-    hafs_flow_enter("SetFilePos", file);
-    return hafs_flow_ret("SetFilePos", SetPosition(file, mode, offset));
+    return Export("SetFilePos", file, [&] { SetPosition(file, mode, offset); });
 }
 
 unsigned long HAFS_SetFilePosEx(HAFS_FILE file, unsigned long position)
@@ -127,17 +96,23 @@ unsigned long HAFS_SetFilePosEx(HAFS_FILE file, unsigned long position)
 
 unsigned long HAFS_Truncate(HAFS_FILE handle, unsigned long length)
 {
-    hafs_flow_enter("Truncate", handle);
-    const auto file = OpenFiles().Find(handle);
-    if (!file || length > UINT32_MAX)
-        return hafs_flow_ret("Truncate", HAFS_INVALID_PARAMETER);
-    Payload payload;
-    payload.Number(file->firmwareHandle).Number(static_cast<uint32_t>(length));
-    return hafs_flow_ret("Truncate", Send(*file->device, kTruncate, payload));
+    return Export("Truncate", handle, [&] {
+        const auto file = OpenFiles().Find(handle);
+        Require(file && length <= UINT32_MAX, HAFS_INVALID_PARAMETER);
+        Payload payload;
+        payload.Number(file->number).Number(static_cast<uint32_t>(length));
+        Check(SendOn(*file, kTruncate, payload));
+    });
 }
 
-unsigned long HAFS_GetFileLength(HAFS_FILE file, unsigned long *length)
+unsigned long HAFS_GetFileLength(HAFS_FILE handle, unsigned long *length)
 {
-    hafs_flow_enter("GetFileLength", file);
-    return hafs_flow_ret("GetFileLength", Length(file, length));
+    return Export("GetFileLength", handle, [&] {
+        const auto file = OpenFiles().Find(handle);
+        Require(file && length, HAFS_INVALID_PARAMETER);
+        Answer<4> answer;
+        Check(SendOn(*file, kFileLength, Payload().Number(file->number), answer));
+        Require(answer.IsWhole(), HAFS_DEV_OP_ERROR);
+        *length = read_le32(answer.bytes);
+    });
 }

@@ -11,7 +11,10 @@
  *
  * Any thread may call. One file or listing serves one thread at a time. Programs that share a key
  * take turns: as long as one has a file or listing open, the others wait, at most until it has been
- * idle for ten seconds. What it had open only gives errors then: open it anew.
+ * idle for ten seconds.
+ *
+ * What is open ends with another program's turn, a log-out, a wrong PIN, formatting and a restart of
+ * the key: its handles give HAFS_INVALID_FILE_HANDLE then. Open it anew.
  *
  * Once a key was pulled out, each call takes a second and gives HAFS_DEV_OP_ERROR, also when the
  * key is back: connect and log in anew. */

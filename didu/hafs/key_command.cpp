@@ -1,6 +1,8 @@
 #include "didu/hafs/key_command.h"
 
 #include "didu/hafs/command_channel.h"
+#include "didu/shared/failure.h"
+#include "didu/shared/hafs_codes.h"
 #include "didu/shared/hafs_commands.h"
 #include "didu/shared/utf_text.h"
 
@@ -46,16 +48,14 @@ Payload &Payload::Bytes(const void *data, size_t size)
     return *this;
 }
 
-bool build_path_payload(const char16_t *path, Payload &payload)
+void build_path_payload(const char16_t *path, Payload &payload)
 {
     char utf8[kLongestPath];
     const int length = utf16_to_utf8(path, utf8, sizeof utf8);
-    if (length < 0)
-        return false;
+    Require(length >= 0, HAFS_NAME_TOO_LONG);
     std::replace(utf8, utf8 + length, '\\', '/');
     payload.Byte(static_cast<uint8_t>(length)).Byte(static_cast<uint8_t>(length >> 8));
     payload.Bytes(utf8, static_cast<size_t>(length));
-    return true;
 }
 
 unsigned long Send(const hafs_device &device, uint16_t code, const Payload &payload,

@@ -27,8 +27,8 @@ private:
     size_t m_size = 0;
 };
 
-// Adds a path as keys want it: false when it is malformed or too long.
-bool build_path_payload(const char16_t *path, Payload &payload);
+// Adds a path as keys want it. Ends the call when it is malformed or too long.
+void build_path_payload(const char16_t *path, Payload &payload);
 
 // What the key answered, up to as many bytes as were asked for. It may be private.
 template <size_t Asked>

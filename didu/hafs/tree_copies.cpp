@@ -1,10 +1,9 @@
 #include "didu/hafs/copies.h"
-#include "didu/shared/plain_name.h"
-#include "didu/shared/utf_text.h"
+#include "didu/shared/tree_copy.h"
 #include "didu/transport/keylink.h"
 
+#include <functional>
 #include <memory>
-#include <vector>
 
 namespace
 {
@@ -18,153 +17,107 @@ constexpr size_t kLongestHostName = 255;  // bytes
 constexpr size_t kLongestHostPath = 1023; // bytes
 constexpr size_t kLongestPath = HAFS_MAX_NAME - 1;
 
-// An entry of a directory, under its name on the host and in the hidden area.
-struct Entry
+HiddenPath Join(const HiddenPath &folder, const std::u16string &name)
 {
-    std::string hostName;
-    std::u16string name;
-    bool isDirectory = false;
+    const bool hasSeparator = !folder.empty() && (folder.back() == u'/' || folder.back() == u'\\');
+    const HiddenPath path = folder + (hasSeparator ? u"" : u"/") + name;
+    Require(path.size() <= kLongestPath, HAFS_NAME_TOO_LONG);
+    return path;
+}
+
+// What TreeCopy needs. Folders that exist take up what is copied, and entries whose names can't be
+// kept are left out.
+struct TreeArea
+{
+    const int device;
+    using Take = std::function<void(const TreeEntry &entry)>;
+
+    uint32_t List(const HostPath &folder, const Take &take) const
+    {
+        const std::unique_ptr<pal_dir, void (*)(pal_dir *)> listing(pal_opendir(folder.c_str()),
+                                                                    pal_closedir);
+        Require(listing != nullptr, HAFS_HOST_FILE_NOT_FOUND);
+        pal_dir_entry found;
+        while (pal_readdir(listing.get(), &found) == 0) {
+            const HostPath path = folder + kHostSeparator + found.name;
+            take(TreeEntry::OnHost(found.name, found.is_directory || pal_stat_isdir(path.c_str())));
+        }
+        return HAFS_SUCCESS;
+    }
+    uint32_t List(const HiddenPath &folder, const Take &take) const
+    {
+        HAFS_FIND find = nullptr;
+        HAFS_FIND_DATA found;
+        unsigned long result =
+            HAFS_FindFirstFile(device, Join(folder, u"*").c_str(), &find, &found);
+        const std::unique_ptr<void, unsigned long (*)(HAFS_FIND)> listing(find, HAFS_FindClose);
+        for (; result == HAFS_SUCCESS; result = HAFS_FindNextFile(find, &found))
+            take(TreeEntry::OnKey(found.szFullFileName,
+                                  (found.ulFileAttributes & HAFS_ATTRIBUTE_DIRECTORY) != 0));
+        return result == HAFS_NO_MORE_ITEMS ? HAFS_SUCCESS : static_cast<uint32_t>(result);
+    }
+
+    HostPath Below(const HostPath &folder, const TreeEntry &entry) const
+    {
+        CheckNames(entry);
+        const HostPath path = folder + kHostSeparator + entry.hostName;
+        Require(path.size() <= kLongestHostPath && entry.hostName.size() <= kLongestHostName,
+                HAFS_NAME_TOO_LONG);
+        return path;
+    }
+    HiddenPath Below(const HiddenPath &folder, const TreeEntry &entry) const
+    {
+        CheckNames(entry);
+        return Join(folder, entry.name);
+    }
+    static void CheckNames(const TreeEntry &entry)
+    {
+        Require(!entry.hostName.empty() && !entry.name.empty(), HAFS_INVALID_NAME);
+    }
+    bool IsPassedOver(uint32_t result) const
+    {
+        return result == HAFS_INVALID_NAME || result == HAFS_NAME_TOO_LONG;
+    }
+
+    template <typename From>
+    void MakeFolder(const From &, const HiddenPath &to) const
+    {
+        const unsigned long result = HAFS_CreateDir(device, to.c_str());
+        Check(result == HAFS_FILE_EXISTS ? HAFS_SUCCESS : static_cast<uint32_t>(result));
+    }
+    void MakeFolder(const HiddenPath &, const HostPath &to) const
+    {
+        Require(pal_mkdir(to.c_str()) == 0 || pal_stat_isdir(to.c_str()),
+                HAFS_HOST_DIR_NOT_CREATED);
+    }
+
+    template <typename From, typename To>
+    void CopyFile(const From &from, const To &to) const
+    {
+        Check(static_cast<uint32_t>(::CopyFile(device, from, to)));
+    }
 };
 
-using Entries = std::vector<Entry>;
-
-HostPath Below(const HostPath &directory, const Entry &entry)
-{
-    return directory + kHostSeparator + entry.hostName;
-}
-
-HiddenPath Below(const HiddenPath &directory, const std::u16string &name)
-{
-    const bool hasSeparator =
-        !directory.empty() && (directory.back() == u'/' || directory.back() == u'\\');
-    return directory + (hasSeparator ? u"" : u"/") + name;
-}
-
-HiddenPath Below(const HiddenPath &directory, const Entry &entry)
-{
-    return Below(directory, entry.name);
-}
-
-bool IsTooLong(const HostPath &path)
-{
-    const size_t nameStart = path.rfind(kHostSeparator) + 1;
-    return path.size() > kLongestHostPath || path.size() - nameStart > kLongestHostName;
-}
-
-bool IsTooLong(const HiddenPath &path)
-{
-    return path.size() > kLongestPath;
-}
-
-unsigned long List(int, const HostPath &directory, Entries &entries)
-{
-    const std::unique_ptr<pal_dir, void (*)(pal_dir *)> listing(pal_opendir(directory.c_str()),
-                                                                pal_closedir);
-    if (!listing)
-        return HAFS_HOST_FILE_NOT_FOUND;
-    pal_dir_entry found;
-    while (pal_readdir(listing.get(), &found) == 0) {
-        Entry entry;
-        entry.hostName = found.name;
-        char16_t name[HAFS_MAX_NAME];
-        if (utf8_to_utf16(found.name, entry.hostName.size(), name, HAFS_MAX_NAME) > 0)
-            entry.name = name;
-        entry.isDirectory = found.is_directory || pal_stat_isdir(Below(directory, entry).c_str());
-        entries.push_back(entry);
-    }
-    return HAFS_SUCCESS;
-}
-
-Entry FromKey(const HAFS_FIND_DATA &data)
-{
-    Entry entry;
-    entry.name = data.szFullFileName;
-    entry.isDirectory = (data.ulFileAttributes & HAFS_ATTRIBUTE_DIRECTORY) != 0;
-    char hostName[3 * HAFS_MAX_NAME];
-    if (utf16_to_utf8(data.szFullFileName, hostName, sizeof hostName) > 0)
-        entry.hostName = hostName;
-    return entry;
-}
-
-// A listing that breaks off is a failure; what was listed before is there nevertheless.
-unsigned long List(int device, const HiddenPath &directory, Entries &entries)
-{
-    const HiddenPath pattern = Below(directory, u"*");
-    if (IsTooLong(pattern))
-        return HAFS_NAME_TOO_LONG;
-    HAFS_FIND find = nullptr;
-    HAFS_FIND_DATA found;
-    unsigned long result = HAFS_FindFirstFile(device, pattern.c_str(), &find, &found);
-    while (result == HAFS_SUCCESS) {
-        entries.push_back(FromKey(found));
-        result = HAFS_FindNextFile(find, &found);
-    }
-    if (find)
-        HAFS_FindClose(find);
-    return result == HAFS_NO_MORE_ITEMS ? HAFS_SUCCESS : result;
-}
-
-// Copies entry after entry until one fails. Those whose names can't be kept are left out; the first
-// of them decides the result in the end.
-template <typename Copy>
-unsigned long CopyEach(const Entries &entries, Copy copy)
-{
-    unsigned long leftOut = HAFS_SUCCESS;
-    for (const Entry &entry : entries) {
-        const bool hasName = IsPlainName(entry.hostName.c_str()) && !entry.name.empty();
-        const unsigned long result = hasName ? copy(entry) : HAFS_INVALID_NAME;
-        const bool isAboutItsName = result == HAFS_INVALID_NAME || result == HAFS_NAME_TOO_LONG;
-        if (result != HAFS_SUCCESS && !isAboutItsName)
-            return result;
-        if (leftOut == HAFS_SUCCESS)
-            leftOut = result;
-    }
-    return leftOut;
-}
-
-unsigned long MakeDirectory(int device, const HiddenPath &path)
-{
-    const unsigned long result = HAFS_CreateDir(device, path.c_str());
-    return result == HAFS_FILE_EXISTS ? HAFS_SUCCESS : result;
-}
-
-unsigned long MakeDirectory(int, const HostPath &path)
-{
-    return pal_mkdir(path.c_str()) == 0 || pal_stat_isdir(path.c_str()) ? HAFS_SUCCESS
-                                                                        : HAFS_HOST_DIR_NOT_CREATED;
-}
-
 template <typename From, typename To>
-unsigned long CopyEntries(int device, const From &from, const To &to)
+unsigned long Copy(int device, const From &from, const To &to)
 {
-    Entries entries;
-    const unsigned long listed = List(device, from, entries);
-    const unsigned long copied = CopyEach(entries, [&](const Entry &entry) -> unsigned long {
-        const From source = Below(from, entry);
-        const To target = Below(to, entry);
-        if (IsTooLong(source) || IsTooLong(target))
-            return HAFS_NAME_TOO_LONG;
-        if (!entry.isDirectory)
-            return CopyFile(device, source, target);
-        const unsigned long made = MakeDirectory(device, target);
-        return made != HAFS_SUCCESS ? made : CopyEntries(device, source, target);
-    });
-    return copied != HAFS_SUCCESS ? copied : listed;
+    return ResultOf(HAFS_OUT_OF_MEMORY, HAFS_UNKNOWN_ERROR,
+                    [&] { TreeCopy<TreeArea>({device}).Run(from, to); });
 }
 
 } // namespace
 
 unsigned long CopyTree(int device, const HostPath &from, const HiddenPath &to)
 {
-    return CopyEntries(device, from, to);
+    return Copy(device, from, to);
 }
 
 unsigned long CopyTree(int device, const HiddenPath &from, const HostPath &to)
 {
-    return CopyEntries(device, from, to);
+    return Copy(device, from, to);
 }
 
 unsigned long CopyTree(int device, const HiddenPath &from, const HiddenPath &to)
 {
-    return CopyEntries(device, from, to);
+    return Copy(device, from, to);
 }

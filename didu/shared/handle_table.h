@@ -27,7 +27,7 @@ public:
     template <typename... Parts>
     void *Create(Parts &&...parts)
     try {
-        return Add(std::make_shared<Object>(Object{std::forward<Parts>(parts)...}));
+        return Add(std::shared_ptr<Object>(new Object{std::forward<Parts>(parts)...}));
     } catch (const std::bad_alloc &) {
         return nullptr;
     }
@@ -48,6 +48,14 @@ public:
         std::shared_ptr<Object> object = std::move(found->second);
         m_objects.erase(found);
         return object;
+    }
+
+    template <typename Visit>
+    void ForEach(Visit visit) const
+    {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        for (const auto &[number, object] : m_objects)
+            visit(*object);
     }
 
     template <typename Predicate>

@@ -2,12 +2,12 @@
 
 #include "common/file_descriptor.h"
 #include "common/safe_file.h"
+#include "didu/shared/unlock_at_end_linux.h"
 
 #include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
@@ -17,8 +17,15 @@ namespace
 
 // Both live in memory. Logging out deletes a user's files in the second one.
 const char *const kFolders[] = {"/run/lock/", "/dev/shm/"};
-constexpr int kOpenTries = 5;
 constexpr int kLockTries = 250; // 20 ms apart
+
+// What isn't open to all counts for nobody, or a program with more rights would share another file
+// than the rest.
+bool IsForEverybody(int file)
+{
+    struct stat status;
+    return fstat(file, &status) == 0 && status.st_mode == (S_IFREG | 0666);
+}
 
 // Never with O_CREAT: in a folder for everybody the kernel refuses that for files of other users.
 int OpenExisting(const std::string &name)
@@ -26,14 +33,13 @@ int OpenExisting(const std::string &name)
     for (const char *folder : kFolders) {
         FileDescriptor file(
             open((folder + name).c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC | O_NONBLOCK));
-        struct stat status;
-        if (file.IsOpen() && fstat(file, &status) == 0 && S_ISREG(status.st_mode))
+        if (file.IsOpen() && IsForEverybody(file))
             return file.Release();
     }
     return -1;
 }
 
-// True when the file exists afterwards, by us or by somebody who was faster.
+// False also when somebody was faster.
 bool Create(const std::string &folder, const std::string &name,
             const std::function<bool(int file)> &prepare)
 {
@@ -46,7 +52,7 @@ bool Create(const std::string &folder, const std::string &name,
     if (!file.IsOpen())
         return false;
     const bool made = prepare(file) && fchmod(file, 0666) == 0 &&
-                      (link(draft.c_str(), (folder + name).c_str()) == 0 || errno == EEXIST);
+                      link(draft.c_str(), (folder + name).c_str()) == 0;
     unlink(draft.c_str());
     return made;
 }
@@ -79,28 +85,47 @@ bool ReserveRoom(int file)
     return fallocate(file, FALLOC_FL_KEEP_SIZE, 0, kFirstLines) == 0 || errno == EOPNOTSUPP;
 }
 
+// Others may have the file mapped. It can't be replaced where only its owner may delete it.
+bool FillAnew(int file, size_t leastLength, const std::function<bool(int file)> &prepare)
+{
+    const UnlockAtEnd unlock(file);
+    if (!Lock(file))
+        return false;
+    if (IsLongEnough(file, leastLength)) // somebody was faster
+        return true;
+    std::this_thread::sleep_for(5 * kLongestWithoutLook);
+    return prepare(file);
+}
+
 } // namespace
 
-int OpenSharedFile(const std::string &name, const std::function<bool(int file)> &prepare)
+bool IsLongEnough(int file, size_t leastLength)
 {
-    for (int i = 0; i < kOpenTries; ++i) {
-        const int file = OpenExisting(name);
-        if (file >= 0)
-            return file;
-        bool exists = false;
-        for (const char *folder : kFolders)
-            if ((exists = Create(folder, name, prepare)))
-                break;
-        if (!exists)
-            return -1;
+    struct stat status;
+    return fstat(file, &status) == 0 && static_cast<size_t>(status.st_size) >= leastLength;
+}
+
+int OpenSharedFile(const std::string &name, const std::function<bool(int file)> &prepare,
+                   size_t leastLength)
+{
+    int found = OpenExisting(name);
+    for (const char *folder : kFolders) {
+        if (found >= 0)
+            break;
+        Create(folder, name, prepare);
+        found = OpenExisting(name);
     }
-    return -1;
+    FileDescriptor file(found);
+    const bool isUsable =
+        file.IsOpen() && (IsLongEnough(file, leastLength) || FillAnew(file, leastLength, prepare));
+    return isUsable ? file.Release() : -1;
 }
 
 bool UpdateSharedText(const std::string &name,
                       const std::function<std::string(const std::string &text)> &addition)
 {
     const FileDescriptor file(OpenSharedFile(name, ReserveRoom));
+    const UnlockAtEnd unlock(file);
     std::string text;
     if (!file.IsOpen() || !Lock(file) || !ReadText(file, text))
         return false;

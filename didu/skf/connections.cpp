@@ -1,10 +1,13 @@
 #include "didu/skf/connections.h"
 
 #include "didu/shared/skf_commands.h"
+#include "didu/shared/skf_failure.h"
 #include "didu/skf/key_list.h"
 #include "didu/skf/skf_transact.h"
 
+#include <algorithm>
 #include <mutex>
+#include <vector>
 
 namespace
 {
@@ -14,6 +17,8 @@ constexpr uint32_t kTimeoutMs = 1000;
 
 // Guards the decision whether a connection is still in use. Never held during a command.
 std::mutex g_connections;
+// Of keys that somebody is connecting to: in use without a handle. Guarded by g_connections.
+std::vector<msc_handle *> &g_connecting = *new std::vector<msc_handle *>;
 
 // A connection while SKF_ConnectDev works on it.
 class Candidate
@@ -22,67 +27,69 @@ public:
     explicit Candidate(const msc_device_entry &key) : m_key(key)
     {
         const std::lock_guard<std::mutex> lock(g_connections);
-        m_transport = handle_find_transport_by_path(HANDLE_DEVICE, key.path);
-        m_isReused = m_transport != nullptr;
-        if (!m_isReused)
+        m_transport = m_found = handle_find_transport_by_path(HANDLE_DEVICE, key.path);
+        if (!m_found)
             return;
-        // Keeps others from closing it meanwhile.
-        m_pin = handle_create(HANDLE_HASH, m_transport, 0);
+        g_connecting.push_back(m_found);
         debug_log_msg("SKF", "ConnectDev: reusing existing transport for '%s'", key.name);
     }
     ~Candidate()
     {
-        handle_destroy(m_pin);
+        if (m_found) {
+            const std::lock_guard<std::mutex> lock(g_connections);
+            g_connecting.erase(std::find(g_connecting.begin(), g_connecting.end(), m_found));
+        }
         if (m_transport)
             CloseIfUnused(m_transport);
     }
     Candidate(const Candidate &) = delete;
     Candidate &operator=(const Candidate &) = delete;
 
-    uint32_t Connect()
+    void Connect()
     {
-        if (m_isReused && !m_pin)
-            return SAR_MEMORYERR;
-        if (!m_isReused && !Open())
-            return SAR_DEVICE_REMOVED;
+        if (!m_found)
+            Open();
         uint32_t result = SendConnect();
-        if (result == SAR_DEVICE_REMOVED && m_isReused) {
+        if (result == SAR_DEVICE_REMOVED && IsReused()) {
             debug_log_msg("SKF", "ConnectDev: reused transport was dead, reopening '%s'",
                           m_key.name);
             DropConnection(m_transport);
-            result = Open() ? SendConnect() : uint32_t{SAR_DEVICE_REMOVED};
+            Open();
+            result = SendConnect();
         }
-        return result;
+        Check(result);
     }
 
     // After Connect. The same handle for all who connect to this key.
-    uint32_t TakeHandle(DEVHANDLE &device)
+    DEVHANDLE TakeHandle()
     {
+        DEVHANDLE device = nullptr;
         const bool hasNonce = m_nonceLength == kNonceLength;
         {
             const std::lock_guard<std::mutex> lock(g_connections);
-            if (m_isReused && hasNonce && msc_check_boot_nonce(m_transport, m_nonce) == -1) {
+            if (IsReused() && hasNonce && msc_check_boot_nonce(m_transport, m_nonce) == -1) {
                 debug_log_msg("SKF", "ConnectDev: boot nonce changed → firmware rebooted, "
                                      "invalidating cached handles");
                 handle_destroy_by_transport(m_transport);
             }
-            if (hasNonce || !m_isReused)
+            if (hasNonce || !IsReused())
                 msc_set_boot_nonce(m_transport, hasNonce ? m_nonce : nullptr);
             device = FindOrCreateHandle();
         }
         arb_note_connect_result(m_transport, hasNonce ? m_nonce : nullptr,
                                 hasNonce ? kNonceLength : 0);
-        return device ? SAR_OK : SAR_MEMORYERR;
+        Require(device, SAR_MEMORYERR);
+        return device;
     }
 
 private:
-    bool Open()
+    bool IsReused() const { return m_transport == m_found; }
+
+    void Open()
     {
-        m_isReused = false;
         m_transport = msc_open(m_key.path);
-        if (m_transport)
-            msc_set_device_key(m_transport, m_key.naming_key);
-        return m_transport != nullptr;
+        Require(m_transport, SAR_DEVICE_REMOVED);
+        msc_set_device_key(m_transport, m_key.naming_key);
     }
 
     uint32_t SendConnect()
@@ -104,32 +111,31 @@ private:
     }
 
     const msc_device_entry m_key;
+    msc_handle *m_found = nullptr; // was open before
     msc_handle *m_transport = nullptr;
-    bool m_isReused = false;
-    void *m_pin = nullptr;
     uint8_t m_nonce[kNonceLength];
     size_t m_nonceLength = 0;
 };
 
 } // namespace
 
-uint32_t ConnectKey(const char *name, DEVHANDLE &device)
+DEVHANDLE ConnectKey(const char *name)
 {
-    KeyList keys;
-    if (!keys.IsRead())
-        return SAR_FAIL;
+    const KeyList keys;
+    Require(keys.IsRead(), SAR_FAIL);
     const msc_device_entry *key = keys.Find(name);
-    if (!key)
-        return SAR_DEVICE_REMOVED;
+    Require(key, SAR_DEVICE_REMOVED);
     Candidate candidate(*key);
-    const uint32_t result = candidate.Connect();
-    return result == SAR_OK ? candidate.TakeHandle(device) : result;
+    candidate.Connect();
+    return candidate.TakeHandle();
 }
 
 void CloseIfUnused(msc_handle *transport)
 {
     const std::lock_guard<std::mutex> lock(g_connections);
-    if (handle_count_by_transport(transport) == 0)
+    const bool isConnecting =
+        std::find(g_connecting.begin(), g_connecting.end(), transport) != g_connecting.end();
+    if (!isConnecting && handle_count_by_transport(transport) == 0)
         msc_close(transport);
 }
 

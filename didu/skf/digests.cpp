@@ -61,12 +61,12 @@ Held<host_hash> HashOf(HANDLE handle)
     return Held(ObjectOf<host_hash>(handle, HANDLE_HASH));
 }
 
-uint32_t Finish(host_hash &hash, BYTE *output, ULONG *length)
+void Finish(host_hash &hash, BYTE *output, ULONG *length)
 {
     const bool done = hash.context->Finish(output);
     hash.context.reset();
     *length = done ? kDigestLength : 0;
-    return done ? SAR_OK : SAR_HASHERR;
+    Require(done, SAR_HASHERR);
 }
 
 } // namespace
@@ -74,71 +74,60 @@ uint32_t Finish(host_hash &hash, BYTE *output, ULONG *length)
 ULONG SKF_DigestInit(DEVHANDLE hDev, ULONG ulAlgID, const ECCPUBLICKEYBLOB *pPubKey,
                      const BYTE *pucID, ULONG ulIDLen, HANDLE *phHash)
 {
-    const Target device = Target::Device(hDev);
-    if (!device.IsValid())
-        return SAR_INVALIDHANDLEERR;
-    if (!phHash)
-        return SAR_INVALIDPARAMERR;
-    const std::optional<HostDigest::Algorithm> algorithm = hash_md_for_alg(ulAlgID);
-    if (!algorithm)
-        return SAR_NOTSUPPORTYETERR;
-    if (pPubKey && (ulAlgID != SGD_SM3 || ulIDLen > kLongestId || (!pucID && ulIDLen > 0)))
-        return SAR_INVALIDPARAMERR;
+    return SkfResultOf([&] {
+        const Target device = Target::Device(hDev);
+        Require(phHash);
+        const std::optional<HostDigest::Algorithm> algorithm = hash_md_for_alg(ulAlgID);
+        Require(algorithm.has_value(), SAR_NOTSUPPORTYETERR);
+        Require(!pPubKey ||
+                (ulAlgID == SGD_SM3 && ulIDLen <= kLongestId && (pucID || ulIDLen == 0)));
 
-    auto hash = std::make_shared<host_hash>();
-    hash->context = HostDigest::Make(*algorithm);
-    if (!hash->context)
-        return SAR_HASHERR;
-    if (pPubKey) {
-        uint8_t z[kDigestLength];
-        const WipeAtEnd wipe(z, sizeof z);
-        if (!compute_sm2_za_host(*pPubKey, pucID, ulIDLen, z) || !hash->context->Add(z, sizeof z))
-            return SAR_HASHERR;
-    }
-    const HANDLE handle = handle_create(HANDLE_HASH, device.Transport(), 0);
-    if (!handle || !AttachObject(handle, std::move(hash))) {
-        handle_destroy(handle);
-        return SAR_MEMORYERR;
-    }
-    *phHash = handle;
-    return SAR_OK;
+        auto hash = std::make_shared<host_hash>();
+        hash->context = HostDigest::Make(*algorithm);
+        Require(hash->context != nullptr, SAR_HASHERR);
+        if (pPubKey) {
+            uint8_t z[kDigestLength];
+            const WipeAtEnd wipe(z, sizeof z);
+            Require(compute_sm2_za_host(*pPubKey, pucID, ulIDLen, z) &&
+                        hash->context->Add(z, sizeof z),
+                    SAR_HASHERR);
+        }
+        *phHash = NewHandle(HANDLE_HASH, device.Transport(), std::move(hash));
+    });
 }
 
 ULONG SKF_Digest(HANDLE hHash, const BYTE *pbData, ULONG ulDataLen, BYTE *pbHashData,
                  ULONG *pulHashLen)
 {
-    if (!handle_validate(hHash, HANDLE_HASH))
-        return SAR_INVALIDHANDLEERR;
-    if (!pulHashLen)
-        return SAR_INVALIDPARAMERR;
-    if (!pbHashData) {
-        *pulHashLen = kDigestLength;
-        return SAR_OK;
-    }
-    const Held<host_hash> hash = HashOf(hHash);
-    if (!hash || !hash->context)
-        return SAR_HASHOBJERR;
-    if (!pbData && ulDataLen > 0)
-        return SAR_INVALIDPARAMERR;
-    if (*pulHashLen < kDigestLength) {
-        *pulHashLen = kDigestLength;
-        return SAR_BUFFER_TOO_SMALL;
-    }
-    const bool added = hash->context->Add(pbData, ulDataLen);
-    const uint32_t result = Finish(*hash, pbHashData, pulHashLen);
-    return added ? result : uint32_t{SAR_HASHERR};
+    return SkfResultOf([&] {
+        Require(handle_validate(hHash, HANDLE_HASH), SAR_INVALIDHANDLEERR);
+        Require(pulHashLen);
+        if (!pbHashData) {
+            *pulHashLen = kDigestLength;
+            return;
+        }
+        const Held<host_hash> hash = HashOf(hHash);
+        Require(hash && hash->context, SAR_HASHOBJERR);
+        Require(pbData || ulDataLen == 0);
+        if (*pulHashLen < kDigestLength) {
+            *pulHashLen = kDigestLength;
+            Fail(SAR_BUFFER_TOO_SMALL);
+        }
+        const bool added = hash->context->Add(pbData, ulDataLen);
+        Finish(*hash, pbHashData, pulHashLen);
+        Require(added, SAR_HASHERR);
+    });
 }
 
 ULONG SKF_DigestUpdate(HANDLE hHash, const BYTE *pbData, ULONG ulDataLen)
 {
-    if (!handle_validate(hHash, HANDLE_HASH))
-        return SAR_INVALIDHANDLEERR;
-    if (!pbData || ulDataLen == 0)
-        return SAR_INVALIDPARAMERR;
-    const Held<host_hash> hash = HashOf(hHash);
-    if (!hash || !hash->context)
-        return SAR_HASHOBJERR;
-    return hash->context->Add(pbData, ulDataLen) ? SAR_OK : SAR_HASHERR;
+    return SkfResultOf([&] {
+        Require(handle_validate(hHash, HANDLE_HASH), SAR_INVALIDHANDLEERR);
+        Require(pbData && ulDataLen > 0);
+        const Held<host_hash> hash = HashOf(hHash);
+        Require(hash && hash->context, SAR_HASHOBJERR);
+        Require(hash->context->Add(pbData, ulDataLen), SAR_HASHERR);
+    });
 }
 
 ULONG SKF_DigestFinal(HANDLE hHash, BYTE *pHashData, ULONG *pulHashLen)

@@ -20,94 +20,81 @@ static_assert(sizeof(FILEATTRIBUTE) == 44, "FILEATTRIBUTE is the answer as the k
 ULONG SKF_CreateFile(HAPPLICATION hApplication, const char *szFileName, ULONG ulFileSize,
                      ULONG ulReadRights, ULONG ulWriteRights)
 {
-    const Target application = Target::Application(hApplication);
-    if (!application.IsValid())
-        return SAR_INVALIDHANDLEERR;
-    if (!szFileName)
-        return SAR_INVALIDPARAMERR;
-    if (const uint32_t result = CheckName(szFileName, kLongestNewName))
-        return result;
-    Command command(skf_commands::kCreateFile);
-    command.Name(szFileName).Number(ulFileSize).Number(ulReadRights).Number(ulWriteRights);
-    return application.Send(command);
+    return SkfResultOf([&] {
+        const Target application = Target::Application(hApplication);
+        Require(szFileName);
+        CheckName(szFileName, kLongestNewName);
+        Command command(skf_commands::kCreateFile);
+        command.Name(szFileName).Number(ulFileSize).Number(ulReadRights).Number(ulWriteRights);
+        application.Send(command);
+    });
 }
 
 ULONG SKF_DeleteFile(HAPPLICATION hApplication, const char *szFileName)
 {
-    const Target application = Target::Application(hApplication);
-    if (!application.IsValid())
-        return SAR_INVALIDHANDLEERR;
-    if (!szFileName)
-        return SAR_INVALIDPARAMERR;
-    if (const uint32_t result = CheckName(szFileName, kLongestName))
-        return result;
-    return application.Send(Command(skf_commands::kDeleteFile).Name(szFileName));
+    return SkfResultOf([&] {
+        const Target application = Target::Application(hApplication);
+        Require(szFileName);
+        CheckName(szFileName, kLongestName);
+        application.Send(Command(skf_commands::kDeleteFile).Name(szFileName));
+    });
 }
 
 ULONG SKF_EnumFiles(HAPPLICATION hApplication, LPSTR szFileList, ULONG *pulSize)
 {
-    return ListNames(Target::Application(hApplication), skf_commands::kListFiles, szFileList,
-                     pulSize);
+    return SkfResultOf([&] {
+        ListNames(Target::Application(hApplication), skf_commands::kListFiles, szFileList, pulSize);
+    });
 }
 
 ULONG SKF_GetFileInfo(HAPPLICATION hApplication, const char *szFileName, FILEATTRIBUTE *pFileInfo)
 {
-    const Target application = Target::Application(hApplication);
-    if (!application.IsValid())
-        return SAR_INVALIDHANDLEERR;
-    if (!szFileName || !pFileInfo)
-        return SAR_INVALIDPARAMERR;
-    if (const uint32_t result = CheckName(szFileName, kLongestName))
-        return result;
-    FILEATTRIBUTE answer;
-    const uint32_t result = application.SendForAll(
-        Command(skf_commands::kFileInfo).Name(szFileName), &answer, sizeof answer);
-    if (result == SAR_OK)
+    return SkfResultOf([&] {
+        const Target application = Target::Application(hApplication);
+        Require(szFileName && pFileInfo);
+        CheckName(szFileName, kLongestName);
+        FILEATTRIBUTE answer;
+        application.SendForAll(Command(skf_commands::kFileInfo).Name(szFileName), &answer,
+                               sizeof answer);
         *pFileInfo = answer;
-    return result;
+    });
 }
 
 ULONG SKF_ReadFile(HAPPLICATION hApplication, const char *szFileName, ULONG ulOffset, ULONG ulSize,
                    BYTE *pbOutData, ULONG *pulOutLen)
 {
-    const Target application = Target::Application(hApplication);
-    if (!application.IsValid())
-        return SAR_INVALIDHANDLEERR;
-    if (!szFileName || !pulOutLen)
-        return SAR_INVALIDPARAMERR;
-    if (!pbOutData) {
-        *pulOutLen = ulSize;
-        return SAR_OK;
-    }
-    const size_t room = *pulOutLen;
-    *pulOutLen = 0;
-    if (const uint32_t result = CheckName(szFileName, kLongestName))
-        return result;
-    uint8_t answer[4 + kMostRead];
-    const WipeAtEnd wipe(answer, sizeof answer);
-    size_t length = sizeof answer;
-    Command command(skf_commands::kReadFile);
-    const uint32_t result =
+    return SkfResultOf([&] {
+        const Target application = Target::Application(hApplication);
+        Require(szFileName && pulOutLen);
+        if (!pbOutData) {
+            *pulOutLen = ulSize;
+            return;
+        }
+        const size_t room = *pulOutLen;
+        *pulOutLen = 0;
+        CheckName(szFileName, kLongestName);
+        uint8_t answer[4 + kMostRead];
+        const WipeAtEnd wipe(answer, sizeof answer);
+        size_t length = sizeof answer;
+        Command command(skf_commands::kReadFile);
         application.Send(command.Name(szFileName).Number(ulOffset).Number(ulSize), answer, length);
-    if (result != SAR_OK || length < 4)
-        return result;
-    const size_t copied = std::min({size_t{NumberIn(answer, length)}, length - 4, room});
-    memcpy(pbOutData, answer + 4, copied);
-    *pulOutLen = static_cast<ULONG>(copied);
-    return SAR_OK;
+        if (length < 4)
+            return;
+        const size_t copied = std::min({size_t{NumberIn(answer, length)}, length - 4, room});
+        memcpy(pbOutData, answer + 4, copied);
+        *pulOutLen = static_cast<ULONG>(copied);
+    });
 }
 
 ULONG SKF_WriteFile(HAPPLICATION hApplication, const char *szFileName, ULONG ulOffset,
                     const BYTE *pbData, ULONG ulSize)
 {
-    const Target application = Target::Application(hApplication);
-    if (!application.IsValid())
-        return SAR_INVALIDHANDLEERR;
-    if (!szFileName || !pbData)
-        return SAR_INVALIDPARAMERR;
-    if (const uint32_t result = CheckName(szFileName, kLongestName))
-        return result;
-    Command command(skf_commands::kWriteFile, 1 + kLongestName + 8 + size_t{ulSize});
-    command.Name(szFileName).Number(ulOffset).Number(ulSize).Bytes(pbData, ulSize);
-    return application.Send(command);
+    return SkfResultOf([&] {
+        const Target application = Target::Application(hApplication);
+        Require(szFileName && pbData);
+        CheckName(szFileName, kLongestName);
+        Command command(skf_commands::kWriteFile, 1 + kLongestName + 8 + size_t{ulSize});
+        command.Name(szFileName).Number(ulOffset).Number(ulSize).Bytes(pbData, ulSize);
+        application.Send(command);
+    });
 }

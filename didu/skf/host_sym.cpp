@@ -1,6 +1,7 @@
 #include "didu/skf/host_sym.h"
 
 #include "didu/shared/secret_memory.h"
+#include "didu/shared/skf_failure.h"
 
 #include <cstring>
 
@@ -40,15 +41,14 @@ int sm4_mode(ULONG algorithm)
     }
 }
 
-uint32_t sm4_cipher_for_alg(ULONG algorithm, int encrypts, const uint8_t *key,
-                            std::unique_ptr<Sm4Cipher> &cipher)
+std::unique_ptr<Sm4Cipher> sm4_cipher_for_alg(ULONG algorithm, int encrypts, const uint8_t *key)
 {
     const int mode = sm4_mode(algorithm);
-    if (mode != SM4_MODE_ECB && mode != SM4_MODE_CBC)
-        return SAR_NOTSUPPORTYETERR;
-    cipher = Sm4Cipher::Make(mode == SM4_MODE_ECB ? Sm4Cipher::Mode::Ecb : Sm4Cipher::Mode::Cbc,
-                             encrypts != 0, key);
-    return cipher ? SAR_OK : SAR_FAIL;
+    Require(mode == SM4_MODE_ECB || mode == SM4_MODE_CBC, SAR_NOTSUPPORTYETERR);
+    std::unique_ptr<Sm4Cipher> cipher = Sm4Cipher::Make(
+        mode == SM4_MODE_ECB ? Sm4Cipher::Mode::Ecb : Sm4Cipher::Mode::Cbc, encrypts != 0, key);
+    Require(cipher != nullptr, SAR_FAIL);
+    return cipher;
 }
 
 host_sym::host_sym(ULONG algorithm, const uint8_t *keyBytes) : algorithm(algorithm)
@@ -62,94 +62,80 @@ host_sym::~host_sym()
     WipeMemory(iv, sizeof iv);
 }
 
-uint32_t host_sym_begin(host_sym &sym, int encrypts)
+void host_sym_begin(host_sym &sym, int encrypts)
 {
     sym.kept = 0;
     sym.encrypts = encrypts;
-    const uint32_t result = sm4_cipher_for_alg(sym.algorithm, encrypts, sym.key, sym.context);
-    if (result != SAR_OK || sym.context->Begin(sym.iv))
-        return result;
     sym.context.reset();
-    return SAR_FAIL;
+    std::unique_ptr<Sm4Cipher> cipher = sm4_cipher_for_alg(sym.algorithm, encrypts, sym.key);
+    Require(cipher->Begin(sym.iv), SAR_FAIL);
+    sym.context = std::move(cipher);
 }
 
-uint32_t host_sym_oneshot(host_sym &sym, int encrypts, const uint8_t *data, size_t length,
-                          uint8_t *output, ULONG *outputLength)
+void host_sym_oneshot(host_sym &sym, int encrypts, const uint8_t *data, size_t length,
+                      uint8_t *output, ULONG *outputLength)
 {
-    if (length % kSm4Block != 0)
-        return SAR_INDATALENERR;
-    if (!HasRoom(length, outputLength))
-        return SAR_BUFFER_TOO_SMALL;
+    Require(length % kSm4Block == 0, SAR_INDATALENERR);
+    Require(HasRoom(length, outputLength), SAR_BUFFER_TOO_SMALL);
     if (length == 0)
-        return SAR_OK;
+        return;
+    *outputLength = 0;
     std::unique_ptr<Sm4Cipher> &cipher = sym.oneshot[encrypts];
-    uint32_t result = SAR_OK;
     if (!cipher)
-        result = sm4_cipher_for_alg(sym.algorithm, encrypts, sym.key, cipher);
-    if (result == SAR_OK && !(cipher->Begin(sym.iv) && cipher->Update(data, length, output)))
-        result = SAR_FAIL;
-    if (result != SAR_OK)
-        *outputLength = 0;
-    return result;
+        cipher = sm4_cipher_for_alg(sym.algorithm, encrypts, sym.key);
+    Require(cipher->Begin(sym.iv) && cipher->Update(data, length, output), SAR_FAIL);
+    *outputLength = static_cast<ULONG>(length);
 }
 
-uint32_t host_sym_update(host_sym &sym, int encrypts, const uint8_t *data, size_t length,
-                         uint8_t *output, ULONG *outputLength)
+void host_sym_update(host_sym &sym, int encrypts, const uint8_t *data, size_t length,
+                     uint8_t *output, ULONG *outputLength)
 {
     const bool goesOn = sym.context && sym.encrypts == encrypts;
     const size_t kept = goesOn ? sym.kept : 0;
-    if (!encrypts && length % kSm4Block != 0)
-        return SAR_INDATALENERR;
+    Require(encrypts || length % kSm4Block == 0, SAR_INDATALENERR);
     const size_t whole = (kept + length) / kSm4Block * kSm4Block;
     const bool hasRoom = HasRoom(whole, outputLength);
     if (!output)
-        return SAR_OK;
-    if (!hasRoom)
-        return SAR_BUFFER_TOO_SMALL;
+        return;
+    Require(hasRoom, SAR_BUFFER_TOO_SMALL);
 
     *outputLength = 0;
     if (!goesOn)
-        if (const uint32_t result = host_sym_begin(sym, encrypts))
-            return result;
+        host_sym_begin(sym, encrypts);
     // With bytes kept from before the output runs ahead of the input: in place it needs a copy.
     SecretBuffer copy;
     if (kept > 0 && Overlap(data, length, output, whole)) {
-        if (!copy.Ensure(length))
-            return SAR_MEMORYERR;
+        Require(copy.Ensure(length), SAR_MEMORYERR);
         memcpy(copy.Data(), data, length);
         data = copy.Data();
     }
-    if (!sym.context->Update(data, length, output))
-        return SAR_FAIL;
+    Require(sym.context->Update(data, length, output), SAR_FAIL);
     sym.kept = (kept + length) % kSm4Block;
     *outputLength = static_cast<ULONG>(whole);
-    return SAR_OK;
 }
 
-uint32_t host_sym_finish(host_sym &sym, uint8_t *output, ULONG *outputLength)
+void host_sym_finish(host_sym &sym, uint8_t *output, ULONG *outputLength)
 {
     const bool goesOn = sym.context && sym.encrypts;
     const size_t kept = goesOn ? sym.kept : 0;
     if (sym.padding == 0) {
         *outputLength = 0;
         sym.context.reset();
-        return kept == 0 ? SAR_OK : SAR_INDATALENERR;
+        return Require(kept == 0, SAR_INDATALENERR);
     }
     const bool hasRoom = HasRoom(kSm4Block, outputLength);
     if (!output)
-        return SAR_OK;
-    if (!hasRoom)
-        return SAR_BUFFER_TOO_SMALL;
+        return;
+    Require(hasRoom, SAR_BUFFER_TOO_SMALL);
 
     *outputLength = 0;
     if (!goesOn)
-        if (const uint32_t result = host_sym_begin(sym, 1))
-            return result;
+        host_sym_begin(sym, 1);
     uint8_t padding[kSm4Block];
     const size_t missing = kSm4Block - kept;
     memset(padding, static_cast<int>(missing), missing);
     const bool done = sym.context->Update(padding, missing, output);
     sym.context.reset();
-    *outputLength = done ? kSm4Block : 0;
-    return done ? SAR_OK : SAR_FAIL;
+    Require(done, SAR_FAIL);
+    *outputLength = kSm4Block;
 }

@@ -16,9 +16,8 @@ enum
 
 // The mode that an algorithm's id stands for, with or without SM4's family bits; 0 for other ids.
 int sm4_mode(ULONG algorithm);
-// Null when that fails; SAR_NOTSUPPORTYETERR for ids that can't encrypt.
-uint32_t sm4_cipher_for_alg(ULONG algorithm, int encrypts, const uint8_t *key,
-                            std::unique_ptr<Sm4Cipher> &cipher);
+// Ends the call for ids that can't encrypt.
+std::unique_ptr<Sm4Cipher> sm4_cipher_for_alg(ULONG algorithm, int encrypts, const uint8_t *key);
 
 // A session key that works on the host.
 struct host_sym
@@ -44,11 +43,11 @@ struct host_sym
     std::unique_ptr<Sm4Cipher> oneshot[2];
 };
 
-// All return SAR_ codes. `encrypts` is 1 or 0.
-uint32_t host_sym_begin(host_sym &sym, int encrypts);
-uint32_t host_sym_oneshot(host_sym &sym, int encrypts, const uint8_t *data, size_t length,
-                          uint8_t *output, ULONG *outputLength);
-uint32_t host_sym_update(host_sym &sym, int encrypts, const uint8_t *data, size_t length,
-                         uint8_t *output, ULONG *outputLength);
+// `encrypts` is 1 or 0.
+void host_sym_begin(host_sym &sym, int encrypts);
+void host_sym_oneshot(host_sym &sym, int encrypts, const uint8_t *data, size_t length,
+                      uint8_t *output, ULONG *outputLength);
+void host_sym_update(host_sym &sym, int encrypts, const uint8_t *data, size_t length,
+                     uint8_t *output, ULONG *outputLength);
 // Fills up the last block.
-uint32_t host_sym_finish(host_sym &sym, uint8_t *output, ULONG *outputLength);
+void host_sym_finish(host_sym &sym, uint8_t *output, ULONG *outputLength);

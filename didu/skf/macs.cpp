@@ -1,3 +1,4 @@
+#include "didu/shared/give_bytes.h"
 #include "didu/skf/connections.h"
 #include "didu/skf/host_sym.h"
 #include "didu/skf/named_objects.h"
@@ -20,115 +21,92 @@ struct host_mac
     uint8_t value[kSm4Block];           // after the blocks so far
 };
 
-uint32_t host_mac_process(host_mac &mac, const BYTE *data, size_t length)
+void host_mac_process(host_mac &mac, const BYTE *data, size_t length)
 {
-    if (!mac.context)
-        return SAR_INVALIDHANDLEERR;
-    if (length == 0 || length % kSm4Block != 0)
-        return SAR_INDATALENERR;
-    if (!data)
-        return SAR_INVALIDPARAMERR;
+    Require(length > 0 && length % kSm4Block == 0, SAR_INDATALENERR);
+    Require(data);
     uint8_t encrypted[4096];
     const WipeAtEnd wipe(encrypted, std::min(length, sizeof encrypted));
     while (length > 0) {
         const size_t piece = std::min(length, sizeof encrypted);
-        if (!mac.context->Update(data, piece, encrypted))
-            return SAR_FAIL;
+        Require(mac.context->Update(data, piece, encrypted), SAR_FAIL);
         memcpy(mac.value, encrypted + piece - kSm4Block, kSm4Block);
         data += piece;
         length -= piece;
     }
-    return SAR_OK;
 }
 
+// One that isn't finished.
 Held<host_mac> MacOf(HANDLE handle)
 {
-    return Held(ObjectOf<host_mac>(handle, HANDLE_MAC));
-}
-
-bool IsTooSmall(ULONG *length)
-{
-    const bool isTooSmall = *length < kSm4Block;
-    *length = kSm4Block;
-    return isTooSmall;
+    Held<host_mac> mac(ObjectOf<host_mac>(handle, HANDLE_MAC));
+    Require(mac && mac->context, SAR_INVALIDHANDLEERR);
+    return mac;
 }
 
 } // namespace
 
 ULONG SKF_MacInit(HANDLE hKey, const BLOCKCIPHERPARAM *pMacParam, HANDLE *phMac)
 {
-    if (!handle_validate(hKey, HANDLE_SESSION_KEY))
-        return SAR_INVALIDHANDLEERR;
-    if (!pMacParam || !phMac)
-        return SAR_INVALIDPARAMERR;
-    const std::shared_ptr<host_sym> sym = ObjectOf<host_sym>(hKey, HANDLE_SESSION_KEY);
-    if (!sym)
-        return SAR_INVALIDHANDLEERR;
-    auto mac = std::make_shared<host_mac>();
-    memcpy(mac->value, pMacParam->IV, sizeof mac->value);
-    mac->context = Sm4Cipher::Make(Sm4Cipher::Mode::Cbc, true, sym->key);
-    if (!mac->context || !mac->context->Begin(mac->value))
-        return SAR_FAIL;
-    const HANDLE handle = handle_create(HANDLE_MAC, handle_get_transport(hKey), 0);
-    if (!handle || !AttachObject(handle, std::move(mac))) {
-        handle_destroy(handle);
-        return SAR_MEMORYERR;
-    }
-    *phMac = handle;
-    return SAR_OK;
+    return SkfResultOf([&] {
+        Require(handle_validate(hKey, HANDLE_SESSION_KEY), SAR_INVALIDHANDLEERR);
+        Require(pMacParam && phMac);
+        const std::shared_ptr<host_sym> sym = ObjectOf<host_sym>(hKey, HANDLE_SESSION_KEY);
+        Require(sym != nullptr, SAR_INVALIDHANDLEERR);
+        auto mac = std::make_shared<host_mac>();
+        memcpy(mac->value, pMacParam->IV, sizeof mac->value);
+        mac->context = Sm4Cipher::Make(Sm4Cipher::Mode::Cbc, true, sym->key);
+        Require(mac->context && mac->context->Begin(mac->value), SAR_FAIL);
+        *phMac = NewHandle(HANDLE_MAC, handle_get_transport(hKey), std::move(mac));
+    });
 }
 
 ULONG SKF_Mac(HANDLE hMac, const BYTE *pbData, ULONG ulDataLen, BYTE *pbMacData, ULONG *pulMacLen)
 {
-    if (!handle_validate(hMac, HANDLE_MAC))
-        return SAR_INVALIDHANDLEERR;
-    if (!pulMacLen)
-        return SAR_INVALIDPARAMERR;
-    if (!pbMacData) {
+    return SkfResultOf([&] {
+        Require(handle_validate(hMac, HANDLE_MAC), SAR_INVALIDHANDLEERR);
+        Require(pulMacLen);
+        if (!pbMacData) {
+            *pulMacLen = kSm4Block;
+            return;
+        }
+        const Held<host_mac> mac = MacOf(hMac);
+        const bool hasRoom = *pulMacLen >= kSm4Block;
         *pulMacLen = kSm4Block;
-        return SAR_OK;
-    }
-    const Held<host_mac> mac = MacOf(hMac);
-    if (!mac || !mac->context)
-        return SAR_INVALIDHANDLEERR;
-    if (IsTooSmall(pulMacLen))
-        return SAR_BUFFER_TOO_SMALL;
-    const uint32_t result = host_mac_process(*mac, pbData, ulDataLen);
-    if (result == SAR_OK || result == SAR_INDATALENERR)
-        mac->context.reset();
-    if (result == SAR_OK)
+        Require(hasRoom, SAR_BUFFER_TOO_SMALL);
+        const uint32_t result = SkfResultOf([&] { host_mac_process(*mac, pbData, ulDataLen); });
+        if (result == SAR_OK || result == SAR_INDATALENERR)
+            mac->context.reset();
+        Check(result);
         memcpy(pbMacData, mac->value, kSm4Block);
-    return result;
+    });
 }
 
 ULONG SKF_MacUpdate(HANDLE hMac, const BYTE *pbData, ULONG ulDataLen)
 {
-    if (!handle_validate(hMac, HANDLE_MAC))
-        return SAR_INVALIDHANDLEERR;
-    if (!pbData || ulDataLen == 0)
-        return SAR_INVALIDPARAMERR;
-    const Held<host_mac> mac = MacOf(hMac);
-    return mac ? host_mac_process(*mac, pbData, ulDataLen) : uint32_t{SAR_INVALIDHANDLEERR};
+    return SkfResultOf([&] {
+        Require(handle_validate(hMac, HANDLE_MAC), SAR_INVALIDHANDLEERR);
+        Require(pbData && ulDataLen > 0);
+        host_mac_process(*MacOf(hMac), pbData, ulDataLen);
+    });
 }
 
 ULONG SKF_MacFinal(HANDLE hMac, BYTE *pbMacData, ULONG *pulMacDataLen)
 {
-    if (!handle_validate(hMac, HANDLE_MAC))
-        return SAR_INVALIDHANDLEERR;
-    if (!pulMacDataLen)
-        return SAR_INVALIDPARAMERR;
-    if (!pbMacData) {
-        *pulMacDataLen = kSm4Block;
-        return SAR_OK;
-    }
-    const Held<host_mac> mac = MacOf(hMac);
-    const bool isOpen = mac && mac->context;
-    if (isOpen && IsTooSmall(pulMacDataLen))
-        return SAR_BUFFER_TOO_SMALL; // the value can still be fetched
-    if (isOpen)
-        memcpy(pbMacData, mac->value, kSm4Block);
-    msc_handle *transport = handle_get_transport(hMac);
-    handle_destroy(hMac);
-    CloseIfUnused(transport);
-    return isOpen ? SAR_OK : SAR_INVALIDHANDLEERR;
+    return SkfResultOf([&] {
+        Require(handle_validate(hMac, HANDLE_MAC), SAR_INVALIDHANDLEERR);
+        Require(pulMacDataLen);
+        if (!pbMacData) {
+            *pulMacDataLen = kSm4Block;
+            return;
+        }
+        const Held<host_mac> mac(ObjectOf<host_mac>(hMac, HANDLE_MAC));
+        const bool isOpen = mac && mac->context;
+        if (isOpen) // with too small a buffer it stays so
+            GiveBytes({mac->value, kSm4Block}, pbMacData, pulMacDataLen);
+        msc_handle *transport = handle_get_transport(hMac);
+        handle_destroy(hMac);
+        CloseIfUnused(transport);
+        Require(isOpen, SAR_INVALIDHANDLEERR);
+    });
 }

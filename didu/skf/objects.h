@@ -1,5 +1,6 @@
 #pragma once
 
+#include "didu/shared/skf_failure.h"
 #include "didu/transport/keylink.h"
 
 #include <memory>
@@ -12,16 +13,19 @@ void KeepObject(std::shared_ptr<void> object);
 std::shared_ptr<void> FindObject(void *address);
 void ReleaseObject(void *address); // a handle_destructor
 
-// False when the handle is gone already.
+// A new handle with the object behind it.
 template <typename Object>
-bool AttachObject(void *handle, std::shared_ptr<Object> object)
+void *NewHandle(int type, msc_handle *transport, std::shared_ptr<Object> object,
+                uint32_t number = 0)
 {
     void *address = object.get();
     KeepObject(std::move(object));
-    if (handle_set_private_data(handle, address, ReleaseObject) == 0)
-        return true;
+    void *handle = handle_create(type, transport, number);
+    if (handle && handle_set_private_data(handle, address, ReleaseObject) == 0)
+        return handle;
     ReleaseObject(address);
-    return false;
+    handle_destroy(handle);
+    Fail(SAR_MEMORYERR);
 }
 
 // Null when the handle is stale, is of another type or has no object.

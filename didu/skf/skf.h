@@ -4,7 +4,9 @@
 /* The interface of GM/T 0016 to the newer security keys (library TokenCrypt). Every function
  * returns a SAR_ code, SKF_GetErrorString excepted. Where a function fills a buffer, a null buffer
  * asks for the length alone. Handles die with their connection: after SAR_DEVICE_REMOVED connect
- * again. So does a process that was forked off: it connects, opens and logs in for itself.
+ * again. So does a process that was forked off: it connects, opens and logs in for itself. When the
+ * key alone has restarted, handles go on, but for some of containers: open those that give
+ * SAR_INVALIDHANDLEERR once more.
  *
  * Whoever connects the same key, or opens the same application or container, once more gets the
  * same handle, and the first to close it closes it for all threads. A process has 64 handles at

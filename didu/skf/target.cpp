@@ -5,9 +5,11 @@
 #include "didu/skf/connections.h"
 #include "didu/skf/named_objects.h"
 #include "didu/skf/skf_transact.h"
+#include "didu/transport/key_turn.h"
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 namespace
 {
@@ -23,37 +25,18 @@ uint32_t TimeoutOf(uint16_t code)
                : kUsualTimeoutMs;
 }
 
-// While it lives, this thread has the key, and its commands reach the application of that name
-// although another one may have been opened since.
-class ApplicationScope
+// From now on this thread has the key, and its commands reach what the opening command would open
+// under that name, whatever was opened since.
+uint32_t Enter(std::optional<KeyTurn> &turn, msc_handle *transport, uint16_t openingCode,
+               const std::string &name)
 {
-public:
-    ApplicationScope(msc_handle *transport, const std::string &name) : m_transport(transport)
-    {
-        if (name.empty())
-            return;
-        m_length = std::min(name.size(), sizeof m_payload - 1) + 1;
-        m_payload[0] = static_cast<uint8_t>(m_length - 1);
-        memcpy(m_payload + 1, name.data(), m_length - 1);
-        m_result = arb_enter(transport, skf_commands::kOpenApplication, m_payload, m_length, -1);
-    }
-    ~ApplicationScope()
-    {
-        // Nothing was sent: the arbiter has nothing to remember.
-        if (m_length > 0 && m_result == SAR_OK)
-            arb_exit(m_transport, skf_commands::kOpenApplication, m_payload, m_length, SAR_FAIL);
-    }
-    ApplicationScope(const ApplicationScope &) = delete;
-    ApplicationScope &operator=(const ApplicationScope &) = delete;
-
-    uint32_t Result() const { return m_result; }
-
-private:
-    msc_handle *const m_transport;
-    uint8_t m_payload[kLongestName + 1];
-    size_t m_length = 0;
-    uint32_t m_result = SAR_OK;
-};
+    if (name.empty())
+        return SAR_OK;
+    Command opening(openingCode);
+    opening.Name(name);
+    turn.emplace(transport, openingCode, opening.Payload(), opening.Length());
+    return turn->Refusal();
+}
 
 } // namespace
 
@@ -66,20 +49,15 @@ Command::Command(uint16_t code, size_t payloadLength) : m_code(code)
 {
     if (payloadLength <= sizeof m_small)
         return;
-    if (payloadLength > kLongestPayload)
-        m_result = SAR_INVALIDPARAMERR;
-    else if (!m_large.Ensure(payloadLength))
-        m_result = SAR_MEMORYERR;
+    Require(payloadLength <= kLongestPayload);
+    Require(m_large.Ensure(payloadLength), SAR_MEMORYERR);
     m_data = m_large.Data();
     m_capacity = m_large.Size();
 }
 
 Command &Command::Bytes(const void *data, size_t length)
 {
-    if (m_result == SAR_OK && length > m_capacity - m_length)
-        m_result = SAR_INVALIDPARAMERR;
-    if (m_result != SAR_OK)
-        return *this;
+    Require(length <= m_capacity - m_length);
     if (length > 0)
         memcpy(m_data + m_length, data, length);
     m_length += length;
@@ -109,35 +87,36 @@ Command &Command::LongText(std::string_view text)
     return Number(static_cast<uint32_t>(text.size())).Bytes(text.data(), text.size());
 }
 
-Target Target::Device(HANDLE handle)
+Target::Target(HANDLE handle)
+    : m_transport(handle_get_transport(handle)), m_number(handle_get_fw_handle(handle))
 {
-    Target target;
-    if (handle_validate(handle, HANDLE_DEVICE))
-        target.m_transport = handle_get_transport(handle);
-    return target;
+    Require(m_transport != nullptr, SAR_INVALIDHANDLEERR); // closed just now
 }
 
-template <typename Object>
-Target Target::Within(HANDLE handle, int type)
+Target Target::Device(HANDLE handle)
 {
-    Target target;
-    const std::shared_ptr<Object> object = ObjectOf<Object>(handle, type);
-    if (!object)
-        return target;
-    target.m_application = object->application;
-    target.m_number = handle_get_fw_handle(handle);
-    target.m_transport = handle_get_transport(handle);
-    return target;
+    Require(handle_validate(handle, HANDLE_DEVICE), SAR_INVALIDHANDLEERR);
+    return Target(handle);
 }
 
 Target Target::Application(HANDLE handle)
 {
-    return Within<ApplicationObject>(handle, HANDLE_APPLICATION);
+    const auto object = ObjectOf<ApplicationObject>(handle, HANDLE_APPLICATION);
+    Require(object != nullptr, SAR_INVALIDHANDLEERR);
+    Target target(handle);
+    target.m_application = object->application;
+    return target;
 }
 
 Target Target::Container(HANDLE handle)
 {
-    return Within<ContainerObject>(handle, HANDLE_CONTAINER);
+    const auto object = ObjectOf<ContainerObject>(handle, HANDLE_CONTAINER);
+    Require(object != nullptr, SAR_INVALIDHANDLEERR);
+    Target target(handle);
+    target.m_application = object->application;
+    target.m_container = object->container;
+    target.m_number = object->number;
+    return target;
 }
 
 Target Target::Any(HANDLE handle)
@@ -148,43 +127,58 @@ Target Target::Any(HANDLE handle)
     case HANDLE_CONTAINER:
         return Container(handle);
     default:
-        Target target;
-        target.m_number = handle_get_fw_handle(handle);
-        target.m_transport = handle_get_transport(handle);
-        return target;
+        return Target(handle);
     }
 }
 
-uint32_t Target::Send(const Command &command) const
+void Target::Send(const Command &command) const
 {
     size_t none = 0;
-    return Send(command, nullptr, none);
+    Send(command, nullptr, none);
 }
 
-uint32_t Target::Send(const Command &command, void *answer, size_t &length) const
+void Target::Send(const Command &command, void *answer, size_t &length) const
 {
-    if (command.Result() != SAR_OK) {
+    Check(TrySend(command, answer, length));
+}
+
+void Target::SendForAll(const Command &command, void *answer, size_t length) const
+{
+    size_t received = length;
+    Send(command, answer, received);
+    Require(received >= length, SAR_FAIL);
+}
+
+uint32_t Target::TrySend(const Command &command, void *answer, size_t &length) const
+{
+    std::optional<KeyTurn> application, container;
+    uint32_t result =
+        Enter(application, m_transport, skf_commands::kOpenApplication, m_application);
+    if (result == SAR_OK)
+        result = Enter(container, m_transport, skf_commands::kOpenContainer, m_container);
+    if (result != SAR_OK) {
         length = 0;
-        return command.Result();
-    }
-    const ApplicationScope scope(m_transport, m_application);
-    if (scope.Result() != SAR_OK) {
-        length = 0;
-        if (scope.Result() == SAR_DEVICE_REMOVED)
+        if (result == SAR_DEVICE_REMOVED)
             DropConnection(m_transport);
-        return scope.Result();
+        return result;
     }
     const size_t room = length;
-    const uint32_t result =
-        skf_transact(m_transport, command.Code(), command.Payload(), command.Length(),
-                     static_cast<uint8_t *>(answer), &length, TimeoutOf(command.Code()));
+    result = skf_transact(m_transport, command.Code(), command.Payload(), command.Length(),
+                          static_cast<uint8_t *>(answer), &length, TimeoutOf(command.Code()));
     length = std::min(length, room); // the key may have sent more than was copied
     return result;
 }
 
-uint32_t Target::SendForAll(const Command &command, void *answer, size_t length) const
+uint32_t Target::Close(uint16_t code) const
 {
-    size_t received = length;
-    const uint32_t result = Send(command, answer, received);
-    return result == SAR_OK && received < length ? uint32_t{SAR_FAIL} : result;
+    uint32_t number = m_number;
+    if (m_container.empty() && !m_application.empty()) {
+        // The key may have restarted since: it tells the application's number.
+        uint8_t answer[8];
+        size_t length = sizeof answer;
+        TrySend(Command(skf_commands::kOpenApplication).Name(m_application), answer, length);
+        number = NumberIn(answer, length);
+    }
+    size_t none = 0;
+    return TrySend(Command(code).Number(number), nullptr, none);
 }

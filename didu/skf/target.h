@@ -1,13 +1,15 @@
 #pragma once
 
 #include "didu/shared/secret_memory.h"
+#include "didu/shared/skf_failure.h"
 #include "didu/skf/skf.h"
 #include "didu/transport/keylink.h"
 
 #include <string>
 #include <string_view>
 
-// A command on its way to a key: its code, and a payload that is built piece by piece.
+// A command on its way to a key: its code, and a payload that is built piece by piece. One that
+// gets too long is a bad argument.
 class Command
 {
 public:
@@ -26,7 +28,6 @@ public:
     uint16_t Code() const { return m_code; }
     const uint8_t *Payload() const { return m_data; }
     size_t Length() const { return m_length; }
-    uint32_t Result() const { return m_result; } // SAR_OK unless it can't be built
 
 private:
     const uint16_t m_code;
@@ -35,37 +36,39 @@ private:
     uint8_t *m_data = m_small;
     size_t m_capacity = sizeof m_small;
     size_t m_length = 0;
-    uint32_t m_result = SAR_OK;
 };
 
 // What a handle stands for on its key.
 class Target
 {
 public:
-    // Not valid when the handle is stale or of another type.
+    // These end the call when the handle is stale or of another type.
     static Target Device(HANDLE handle);
     static Target Application(HANDLE handle);
     static Target Container(HANDLE handle);
     static Target Any(HANDLE handle);
 
-    bool IsValid() const { return m_transport != nullptr; }
     msc_handle *Transport() const { return m_transport; }
-    uint32_t Number() const { return m_number; } // the key's own
+    uint32_t Number() const { return m_number; } // a container's, on its key
     const std::string &ApplicationName() const { return m_application; }
 
-    // Both return SAR_ codes. `length` is the answer's room at first, and what it holds afterwards.
-    uint32_t Send(const Command &command) const;
-    uint32_t Send(const Command &command, void *answer, size_t &length) const;
+    // `length` is the answer's room at first, and what it holds afterwards.
+    void Send(const Command &command) const;
+    void Send(const Command &command, void *answer, size_t &length) const;
     // For answers of a known length; shorter ones are failures.
-    uint32_t SendForAll(const Command &command, void *answer, size_t length) const;
+    void SendForAll(const Command &command, void *answer, size_t length) const;
+
+    // For those who go on after a failure: both return SAR_ codes.
+    uint32_t TrySend(const Command &command, void *answer, size_t &length) const;
+    uint32_t Close(uint16_t code) const; // by a command with the number of what is closed
 
 private:
-    template <typename Object>
-    static Target Within(HANDLE handle, int type);
+    explicit Target(HANDLE handle);
 
-    msc_handle *m_transport = nullptr;
-    uint32_t m_number = 0;
+    msc_handle *m_transport;
+    uint32_t m_number;
     std::string m_application; // empty for devices
+    std::string m_container;   // empty for applications, too
 };
 
 // An answer's first four bytes, or 0 when it has fewer.

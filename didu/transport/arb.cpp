@@ -16,7 +16,7 @@ struct Held
     msc_handle *transport;
     std::shared_ptr<Transport> key;
     std::shared_ptr<KeyArbiter> arbiter;
-    std::string application; // that the commands within are meant for
+    std::string application, container; // that the commands within are meant for
 };
 
 thread_local std::vector<Held> t_held;
@@ -35,10 +35,15 @@ bool HasKey(const KeyArbiter &arbiter)
                        [&](const Held &held) { return held.arbiter.get() == &arbiter; });
 }
 
-std::string ApplicationWithin(msc_handle *transport)
+KeyCommand CommandWithin(msc_handle *transport, uint16_t code, const uint8_t *payload,
+                         size_t payloadLength)
 {
-    const Held *held = FindHeld(transport);
-    return held ? held->application : std::string();
+    KeyCommand command{code, payload, payload ? payloadLength : 0, {}, {}};
+    if (const Held *held = FindHeld(transport)) {
+        command.application = held->application;
+        command.container = held->container;
+    }
+    return command;
 }
 
 std::shared_ptr<KeyArbiter> ArbiterOf(msc_handle *transport)
@@ -56,24 +61,25 @@ constexpr uint32_t kLostState[] = {SAR_INVALIDHANDLEERR, SAR_USER_NOT_LOGGED_IN,
 uint32_t arb_enter(msc_handle *transport, uint16_t code, const uint8_t *payload,
                    size_t payloadLength, int32_t timeoutMs)
 try {
-    std::shared_ptr<Transport> key = Transport::Find(transport);
+    const std::shared_ptr<Transport> key = Transport::Find(transport);
     if (!key)
         return transport ? SAR_DEVICE_REMOVED : SAR_FAIL; // closed meanwhile: its key has gone
-    std::shared_ptr<KeyArbiter> arbiter = key->Arbiter();
+    const std::shared_ptr<KeyArbiter> arbiter = key->Arbiter();
     if (!arbiter) {
         key->WarnOnceOfOthers();
         return SAR_OK;
     }
-    const KeyCommand command{code, payload, payload ? payloadLength : 0};
-    const std::string application = ApplicationWithin(transport);
-    std::string within =
-        code == skf_commands::kOpenApplication ? KeySession::NameIn(command) : application;
+    const KeyCommand command = CommandWithin(transport, code, payload, payloadLength);
+    Held held{transport, key, arbiter, command.application, command.container};
+    if (code == skf_commands::kOpenApplication)
+        held.application = KeySession::NameIn(command);
+    if (code == skf_commands::kOpenContainer)
+        held.container = KeySession::NameIn(command);
     t_held.reserve(t_held.size() + 1); // nothing may fail once the key is ours
-    const uint32_t result = HasKey(*arbiter)
-                                ? arbiter->Prepare(transport, *key, command, application, timeoutMs)
-                                : arbiter->Enter(transport, *key, command, application, timeoutMs);
+    const uint32_t result = HasKey(*arbiter) ? arbiter->Prepare(transport, *key, command, timeoutMs)
+                                             : arbiter->Enter(transport, *key, command, timeoutMs);
     if (result == SAR_OK)
-        t_held.push_back({transport, std::move(key), std::move(arbiter), std::move(within)});
+        t_held.push_back(std::move(held));
     return result;
 } catch (const std::bad_alloc &) {
     return SAR_MEMORYERR;
@@ -88,8 +94,8 @@ void arb_exit(msc_handle *transport, uint16_t code, const uint8_t *payload, size
     const Held held = std::move(*found);
     t_held.erase(t_held.begin() + (found - t_held.data()));
     try {
-        held.arbiter->Note(transport, *held.key, {code, payload, payload ? payloadLength : 0},
-                           result, ApplicationWithin(transport));
+        held.arbiter->Note(transport, *held.key,
+                           CommandWithin(transport, code, payload, payloadLength), result);
     } catch (const std::bad_alloc &) {
         held.arbiter->Forget();
     }

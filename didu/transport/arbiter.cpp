@@ -1,11 +1,10 @@
 #include "didu/transport/arbiter.h"
 
 #include "didu/shared/byte_order.h"
+#include "didu/shared/hafs_codes.h"
 #include "didu/shared/hafs_commands.h"
 #include "didu/shared/sar_codes.h"
 #include "didu/shared/skf_commands.h"
-#include "didu/transport/command_needs.h"
-#include "didu/transport/handle_pool.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -72,11 +71,25 @@ FileUse FileUseOf(uint16_t code)
     return {FileUse::None, LongLock::Kind::File};
 }
 
-std::optional<uint32_t> NumberIn(const KeyCommand &command)
+// Whether the key has closed all files and listings of the hidden area, or may have: they end with
+// its login, which a wrong PIN ends, too.
+bool ClosesAllFiles(const KeyCommand &command, uint32_t result)
 {
-    if (command.length < 4)
-        return std::nullopt;
-    return read_le32(command.payload);
+    using namespace hafs_commands;
+    const bool isRaw = command.code == skf_commands::kTransmit && command.length > 2;
+    const int code = isRaw ? command.payload[1] << 8 | command.payload[2] : command.code;
+    const bool isUnknown = isRaw || result == HAFS_DEV_OP_ERROR; // what the key has done
+    switch (code) {
+    case kVerifyPin:
+    case kChangePin:
+        return isUnknown || result == HAFS_PIN_INCORRECT || result == HAFS_PIN_LOCKED;
+    case kLogOut:
+    case kFormat:
+    case kFormatWithKey:
+        return isUnknown || result == HAFS_SUCCESS;
+    default:
+        return false;
+    }
 }
 
 // Whether a key that answered so to a command for logging out holds no login afterwards: it did it,
@@ -157,13 +170,13 @@ void KeyArbiter::Leave()
 }
 
 uint32_t KeyArbiter::Enter(msc_handle *handle, Transport &key, const KeyCommand &command,
-                           const std::string &application, int32_t timeoutMs)
+                           int32_t timeoutMs)
 {
     if (const uint32_t result = LockWhenFree(Clock::now() + m_patience))
         return result;
     uint32_t result = SAR_MEMORYERR;
     try {
-        result = Prepare(handle, key, command, application, timeoutMs);
+        result = Prepare(handle, key, command, timeoutMs);
     } catch (const std::bad_alloc &) {
     }
     if (result != SAR_OK)
@@ -172,7 +185,7 @@ uint32_t KeyArbiter::Enter(msc_handle *handle, Transport &key, const KeyCommand 
 }
 
 uint32_t KeyArbiter::Prepare(msc_handle *handle, Transport &key, const KeyCommand &command,
-                             const std::string &application, int32_t timeoutMs)
+                             int32_t timeoutMs)
 {
     KeyFacts &facts = m_block.Facts();
     if (m_process != ProcessToken())
@@ -180,27 +193,20 @@ uint32_t KeyArbiter::Prepare(msc_handle *handle, Transport &key, const KeyComman
     if (!m_longLock.Renew(timeoutMs < 0 ? kUsualLease : milliseconds(timeoutMs)))
         return SAR_INVALIDHANDLEERR;
 
-    // Each connection begins with the key's nonce: later ones are measured by it.
+    // Each connection begins with the key's nonce: later ones are measured by it. With the PIN of
+    // the hidden area, a key that has restarted would serve numbers of files again.
     const bool isOurs = facts.lastUser == m_process;
-    const bool mayHaveRestarted = key.IsFirstUse() || facts.mustReconnect != 0 ||
-                                  facts.bootGeneration != m_bootGeneration ||
-                                  (!isOurs && m_longLock.HasFiles());
+    const bool mayHaveRestarted =
+        key.IsFirstUse() || facts.mustReconnect != 0 || facts.bootGeneration != m_bootGeneration ||
+        (command.code == hafs_commands::kVerifyPin && m_longLock.HasFiles());
     uint32_t result = SAR_OK;
     if (mayHaveRestarted && command.code != skf_commands::kConnect)
         result = Reconnect(key);
     if (result == SAR_OK && !isOurs)
         result = ClearLogins(key);
-    if (result == SAR_OK)
-        result = CheckFile(handle, command);
-    if (result != SAR_OK)
-        return result;
-    result = m_session.Restore(key, command, application);
-    // The caller's container is gone: opening it again must not find the old handle.
-    const std::optional<uint32_t> number = NumberIn(command);
-    if (result == SAR_INVALIDHANDLEERR && number &&
-        NeedsOf(command.code) == CommandNeeds::Container)
-        DestroyContainer(handle, *number);
-    return result;
+    if (result == SAR_OK && !ReachesItsFile(handle, command))
+        result = SAR_INVALIDHANDLEERR;
+    return result == SAR_OK ? m_session.Restore(key, command) : result;
 }
 
 // A forked process has its parent's memory, but not its logins.
@@ -237,7 +243,7 @@ bool KeyArbiter::NoteNonce(const uint8_t *nonce)
     if (facts.bootGeneration == m_bootGeneration)
         return false;
     m_bootGeneration = facts.bootGeneration;
-    m_longLock.MarkFilesStale();
+    m_longLock.DropFiles();
     return true;
 }
 
@@ -254,47 +260,44 @@ void KeyArbiter::NoteConnection(const uint8_t *nonce, bool hasKey)
 
 uint32_t KeyArbiter::ClearLogins(Transport &key)
 {
-    KeyFacts &facts = m_block.Facts();
-    facts.lastUser = 0;
+    m_block.Facts().lastUser = 0;
     m_session.MarkLost();
-    m_longLock.DropLiveFiles();
+    m_longLock.DropFiles();
     for (const uint16_t code :
          {uint16_t{skf_commands::kLogOut}, uint16_t{hafs_commands::kLogOut}}) {
         const KeyAnswer answer = Ask(key, code, nullptr, 0);
         if (!LeavesNoLogin(answer))
             return answer.transport == MSC_GONE ? SAR_DEVICE_REMOVED : SAR_FAIL;
     }
-    facts.lastUser = m_process;
-    facts.endOfTurn = Now() + kTurn.count();
+    m_block.Facts().lastUser = m_process;
+    m_block.Facts().endOfTurn = Now() + kTurn.count();
     return SAR_OK;
 }
 
-uint32_t KeyArbiter::CheckFile(msc_handle *handle, const KeyCommand &command)
+// A key gives out numbers again: only those that it has given since it last closed all files count.
+bool KeyArbiter::ReachesItsFile(msc_handle *handle, const KeyCommand &command)
 {
     const FileUse file = FileUseOf(command.code);
-    const std::optional<uint32_t> number =
-        file.use == FileUse::Opens ? std::nullopt : NumberIn(command);
-    if (file.use == FileUse::None || (file.use != FileUse::Opens && !number) ||
-        !m_longLock.IsStale(handle, file.kind, number))
-        return SAR_OK;
-    if (file.use == FileUse::Closes)
-        m_longLock.Drop(handle, file.kind, *number);
-    return SAR_INVALIDHANDLEERR;
+    const bool isAboutOne = file.use == FileUse::Uses || file.use == FileUse::Closes;
+    return !isAboutOne || command.length < 4 ||
+           m_longLock.Has(handle, file.kind, read_le32(command.payload));
 }
 
 void KeyArbiter::Note(msc_handle *handle, Transport &key, const KeyCommand &command,
-                      uint32_t result, const std::string &application)
+                      uint32_t result)
 {
     if (key.IsDead())
         return m_session.Forget(); // who pulls the key out logs out
-    m_session.Note(command, result, key.LastNumber(), application);
+    m_session.Note(command, result, key.LastNumber());
     if (command.code == skf_commands::kDisconnect)
         m_longLock.DropExplicit(handle); // nobody could give it back any more
+    if (ClosesAllFiles(command, result))
+        m_longLock.DropFiles();
     const FileUse file = FileUseOf(command.code);
     if (file.use == FileUse::Opens && result == SAR_OK)
         m_longLock.Take(handle, file.kind, key.LastNumber());
     if (file.use == FileUse::Closes && command.length >= 4)
-        m_longLock.Drop(handle, file.kind, *NumberIn(command));
+        m_longLock.Drop(handle, file.kind, read_le32(command.payload));
 }
 
 void KeyArbiter::MarkForReconnection()

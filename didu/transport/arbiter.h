@@ -20,12 +20,11 @@ public:
 
     // Both return SAR_ codes; the lock is held when Enter succeeds.
     uint32_t Enter(msc_handle *handle, Transport &key, const KeyCommand &command,
-                   const std::string &application, int32_t timeoutMs);
+                   int32_t timeoutMs);
     // For a thread that has the key already.
     uint32_t Prepare(msc_handle *handle, Transport &key, const KeyCommand &command,
-                     const std::string &application, int32_t timeoutMs);
-    void Note(msc_handle *handle, Transport &key, const KeyCommand &command, uint32_t result,
-              const std::string &application);
+                     int32_t timeoutMs);
+    void Note(msc_handle *handle, Transport &key, const KeyCommand &command, uint32_t result);
     void Forget() { m_session.Forget(); } // nobody could note what a command did: log in anew
     void Leave();
 
@@ -43,7 +42,7 @@ private:
     uint32_t Reconnect(Transport &key);
     bool NoteNonce(const uint8_t *nonce); // true when the key has restarted
     uint32_t ClearLogins(Transport &key);
-    uint32_t CheckFile(msc_handle *handle, const KeyCommand &command);
+    bool ReachesItsFile(msc_handle *handle, const KeyCommand &command);
 
     const milliseconds m_patience; // with other processes
     KeyBlock m_block;

@@ -1,4 +1,4 @@
-#include "didu/transport/handle_pool.h"
+#include "didu/transport/keylink.h"
 #include "didu/transport/transport.h"
 
 #include <array>
@@ -172,14 +172,6 @@ int handle_set_private_data(void *handle, void *data, handle_destructor destruct
 void handle_destroy_by_transport(msc_handle *transport)
 {
     DestroyAll([transport](const Entry &entry) { return entry.transport == transport; });
-}
-
-void DestroyContainer(msc_handle *transport, uint32_t firmwareHandle)
-{
-    DestroyAll([&](const Entry &entry) {
-        return entry.type == HANDLE_CONTAINER && entry.transport == transport &&
-               entry.firmwareHandle == firmwareHandle;
-    });
 }
 
 int handle_count_by_transport(msc_handle *transport)

@@ -13,6 +13,8 @@ struct KeyCommand
     uint16_t code;
     const uint8_t *payload;
     size_t length;
+    std::string application; // that it is meant for; empty: the one opened last
+    std::string container;   // that its number must stand for; empty: any
 };
 
 // What a key answered to a command of the arbiter itself.
@@ -41,12 +43,10 @@ public:
     void Forget();
     void ForgetApplications();
 
-    // Sets up what the command needs. `application` is the one that the command is meant for;
-    // empty: the one opened last. A SAR_ code.
-    uint32_t Restore(Transport &key, const KeyCommand &command, const std::string &application);
+    // Sets up what the command needs. A SAR_ code.
+    uint32_t Restore(Transport &key, const KeyCommand &command);
     // Learns from a command that was answered; `number` is the first one in its data.
-    void Note(const KeyCommand &command, uint32_t result, uint32_t number,
-              const std::string &application);
+    void Note(const KeyCommand &command, uint32_t result, uint32_t number);
 
     static std::string NameIn(const KeyCommand &command); // the payload's first text
 
@@ -60,7 +60,7 @@ private:
     struct Container
     {
         std::string name;
-        uint32_t number; // by which the caller's handle knows it
+        uint32_t number; // by which a caller's handle knows it
         bool inKey;
     };
     struct Application
@@ -72,12 +72,13 @@ private:
     };
 
     Application &ApplicationOf(const std::string &name);
+    const std::string &NameOfApplication(const KeyCommand &command) const;
     void Remove(const std::string &application);
     void MarkLost(Application &application);
 
     uint32_t RestoreApplication(Transport &key, Application &application);
     uint32_t RestoreLogins(Transport &key, Application &application);
-    uint32_t RestoreContainers(Transport &key, Application &application, const uint32_t *number);
+    uint32_t RestoreContainers(Transport &key, Application &application, const KeyCommand *user);
     uint32_t RestoreHiddenArea(Transport &key);
 
     void NotePin(const KeyCommand &command, uint32_t result, Application &application);

@@ -76,7 +76,9 @@ int msc_bulk_write(msc_handle *transport, uint32_t file, uint32_t position, cons
 /* On success the thread has the key until the matching arb_exit, in the state that this process
  * left it in; it may enter again meanwhile. Waits DIDU_LOCK_TIMEOUT_MS at most (environment,
  * 30000). Within an arb_enter of the command that opens an application (0x0103), commands reach
- * that application whichever was opened since, and the command itself needn't be sent. */
+ * that application whichever was opened since; within one of the command that opens a container
+ * (0x0113), they reach that container, or are refused when their number stands for another one.
+ * Neither command needs to be sent itself. */
 uint32_t arb_enter(msc_handle *transport, uint16_t code, const uint8_t *payload,
                    size_t payloadLength, int32_t timeoutMs);
 /* Learns from the command and its result what to set up again after another process. */

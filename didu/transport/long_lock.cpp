@@ -116,7 +116,7 @@ void LongLock::Take(msc_handle *transport, Kind kind, uint32_t number)
         m_turn = ++facts.holders;
     }
     Extend(facts, kLease);
-    m_references.push_back({transport, kind, number, false});
+    m_references.push_back({transport, kind, number});
     if (kind == Kind::Explicit && !m_renewal)
         m_renewal = std::make_unique<Renewal>(m_block);
 }
@@ -128,19 +128,11 @@ bool LongLock::HasFiles()
                        [](const Reference &one) { return one.kind != Kind::Explicit; });
 }
 
-void LongLock::MarkFilesStale()
-{
-    const auto lock = Lock();
-    for (Reference &one : m_references)
-        one.isStale = one.kind != Kind::Explicit;
-}
-
-bool LongLock::IsStale(msc_handle *transport, Kind kind, std::optional<uint32_t> number)
+bool LongLock::Has(msc_handle *transport, Kind kind, uint32_t number)
 {
     const auto lock = Lock();
     return std::any_of(m_references.begin(), m_references.end(), [&](const Reference &one) {
-        return one.isStale && one.transport == transport && one.kind == kind &&
-               (!number || one.number == *number);
+        return one.transport == transport && one.kind == kind && one.number == number;
     });
 }
 
@@ -161,9 +153,9 @@ bool LongLock::RemoveIf(Predicate isOver)
     return m_references.size() < before;
 }
 
-void LongLock::DropLiveFiles()
+void LongLock::DropFiles()
 {
-    RemoveIf([](const Reference &one) { return one.kind != Kind::Explicit && !one.isStale; });
+    RemoveIf([](const Reference &one) { return one.kind != Kind::Explicit; });
 }
 
 void LongLock::Drop(msc_handle *transport, Kind kind, uint32_t number)

@@ -5,7 +5,6 @@
 
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <vector>
 
 // What makes this process keep a key between its commands: explicit locks, and files and listings
@@ -31,16 +30,11 @@ public:
     bool Renew(std::chrono::milliseconds lease);
     void Take(msc_handle *transport, Kind kind, uint32_t number);
 
-    bool HasFiles();
-    // After a restart of the key: numbers of files and listings may soon stand for others.
-    void MarkFilesStale();
-    void DropLiveFiles(); // the key has closed them
-
-    // Whether a command on that file or listing must not run. Nor may a new one be opened through a
-    // connection with stale ones: it could get the number of one of them.
-    bool IsStale(msc_handle *transport, Kind kind, std::optional<uint32_t> number);
+    bool HasFiles(); // or listings
+    bool Has(msc_handle *transport, Kind kind, uint32_t number);
 
     void Drop(msc_handle *transport, Kind kind, uint32_t number);
+    void DropFiles();                         // all, and all listings: the key has closed them
     void DropExplicit(msc_handle *transport); // however often it was taken
     void DropAll(msc_handle *transport);
 
@@ -50,7 +44,6 @@ private:
         msc_handle *transport;
         Kind kind;
         uint32_t number;
-        bool isStale;
     };
 
     class Renewal;

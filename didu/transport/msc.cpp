@@ -29,7 +29,7 @@ int MoveFileData(uint8_t operation, msc_handle *handle, uint32_t file, uint32_t 
     if (!transport || !data || !transferred || length == 0 || length > key_wire::kLargestTransfer)
         return -1;
     const std::shared_ptr<KeyArbiter> arbiter = transport->Arbiter();
-    if (arbiter && arbiter->References().IsStale(handle, LongLock::Kind::File, file))
+    if (arbiter && file != 0 && !arbiter->References().Has(handle, LongLock::Kind::File, file))
         return 1;
     const ScsiDevice::Result result =
         transport->Move(operation, file, position, data, length, timeoutMs);

@@ -4,13 +4,15 @@
 #include "didu/transport/keylink.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <ctime>
 #include <fcntl.h>
-#include <new>
 #include <pthread.h>
+#include <sys/file.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace
 {
@@ -37,93 +39,98 @@ bool MakeMutex(pthread_mutex_t &mutex)
     return result == 0;
 }
 
-void *Map(int file)
-{
-    void *memory = mmap(nullptr, sizeof(Layout), PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
-    return memory == MAP_FAILED ? nullptr : memory;
-}
-
+// The bytes of a mutex that nobody has locked are the same wherever it lies. Its room is taken at
+// once: a write to mapped memory that has none ends the program.
 bool PrepareBlock(int file)
 {
-    // Its room is taken at once: a write to mapped memory that has none ends the program.
-    void *memory = posix_fallocate(file, 0, sizeof(Layout)) == 0 ? Map(file) : nullptr;
-    if (!memory)
-        return false;
-    auto *layout = new (memory) Layout{};
-    const bool made = MakeMutex(layout->headOfQueue) && MakeMutex(layout->key);
-    layout->magic = kMagic;
-    munmap(memory, sizeof(Layout));
-    return made;
+    Layout layout{};
+    layout.magic = kMagic;
+    return MakeMutex(layout.headOfQueue) && MakeMutex(layout.key) &&
+           pwrite(file, &layout, sizeof layout, 0) == sizeof layout;
 }
 
-// Waits on the clock of the day, which older systems have alone for this: in short steps, for it
-// may be set.
-int LockUntil(pthread_mutex_t &mutex, Clock::time_point deadline)
+bool IsTaken(int result)
 {
-    using std::chrono::nanoseconds;
-    constexpr long kSecond = 1000000000;
-    while (true) {
-        const auto rest = std::chrono::duration_cast<nanoseconds>(deadline - Clock::now()).count();
-        timespec until{};
-        clock_gettime(CLOCK_REALTIME, &until);
-        until.tv_nsec += std::clamp<long>(rest, 0, kSecond);
-        until.tv_sec += until.tv_nsec / kSecond;
-        until.tv_nsec %= kSecond;
-        const int result = pthread_mutex_timedlock(&mutex, &until);
-        if (result != ETIMEDOUT || rest <= kSecond)
-            return result;
-    }
-}
-
-KeyBlock::Locking LockMutex(pthread_mutex_t &mutex, Clock::time_point deadline)
-{
-    switch (LockUntil(mutex, deadline)) {
-    case 0:
-        return KeyBlock::Locking::Done;
-    case EOWNERDEAD:
-        pthread_mutex_consistent(&mutex);
-        return KeyBlock::Locking::OwnerDied;
-    case ETIMEDOUT:
-        return KeyBlock::Locking::TimedOut;
-    default:
-        return KeyBlock::Locking::Failed;
-    }
-}
-
-bool IsTaken(KeyBlock::Locking locking)
-{
-    return locking == KeyBlock::Locking::Done || locking == KeyBlock::Locking::OwnerDied;
+    return result == 0 || result == EOWNERDEAD;
 }
 
 } // namespace
 
+// Any user may cut the file short, and whoever touches its memory then ends. So each touch is
+// preceded by a look.
 struct KeyBlock::Mapping
 {
-    explicit Mapping(const std::string &name) : file(OpenSharedFile(name, PrepareBlock))
+    explicit Mapping(const std::string &name)
+        : file(OpenSharedFile(name, PrepareBlock, sizeof(Layout)))
     {
-        struct stat status;
-        if (file.IsOpen() && fstat(file, &status) == 0 && status.st_size >= off_t{sizeof(Layout)})
-            layout = static_cast<Layout *>(Map(file));
+        void *memory = file.IsOpen() ? mmap(nullptr, sizeof(Layout), PROT_READ | PROT_WRITE,
+                                            MAP_SHARED, file, 0)
+                                     : MAP_FAILED;
+        if (memory != MAP_FAILED)
+            layout = static_cast<Layout *>(memory);
     }
     ~Mapping()
     {
-        if (layout)
+        // Threads that had a mutex when the memory was lost go on pointing at it.
+        if (layout && !isLost)
             munmap(layout, sizeof(Layout));
     }
     Mapping(const Mapping &) = delete;
     Mapping &operator=(const Mapping &) = delete;
 
     bool IsUsable() const { return layout && layout->magic == kMagic; }
+
+    // From the first look that finds the file too short, the memory is this program's own.
+    bool IsShared()
+    {
+        if (!isLost && !IsLongEnough(file, sizeof(Layout))) {
+            mmap(layout, sizeof(Layout), PROT_READ | PROT_WRITE,
+                 MAP_PRIVATE | MAP_ANONYMOUS | MAP_FIXED, -1, 0);
+            isLost = true;
+        }
+        return !isLost;
+    }
     // Somebody deleted the file: programs that come now share another one.
-    bool IsAbandoned() const
+    bool IsAbandoned()
     {
         struct stat status;
-        return fstat(file, &status) != 0 || status.st_nlink == 0;
+        return !IsShared() || fstat(file, &status) != 0 || status.st_nlink == 0;
+    }
+
+    // Results are those of pthread_mutex_lock, ETIMEDOUT and ESTALE: the mutex is no more.
+    int Lock(pthread_mutex_t Layout::*mutex, Clock::time_point deadline);
+    void Unlock(pthread_mutex_t Layout::*mutex)
+    {
+        IsShared();
+        pthread_mutex_unlock(&(layout->*mutex));
     }
 
     const FileDescriptor file;
     Layout *layout = nullptr;
+    std::atomic<bool> isLost{false};
 };
+
+// Waits on the clock of the day, which older systems have alone for this: in short steps, for it
+// may be set, and the file be cut short.
+int KeyBlock::Mapping::Lock(pthread_mutex_t Layout::*mutex, Clock::time_point deadline)
+{
+    using std::chrono::nanoseconds;
+    constexpr long kSecond = 1000000000, kStep = nanoseconds(kLongestWithoutLook).count();
+    while (IsShared()) {
+        const auto rest = std::chrono::duration_cast<nanoseconds>(deadline - Clock::now()).count();
+        timespec until{};
+        clock_gettime(CLOCK_REALTIME, &until);
+        until.tv_nsec += std::clamp<long>(rest, 0, kStep);
+        until.tv_sec += until.tv_nsec / kSecond;
+        until.tv_nsec %= kSecond;
+        const int result = pthread_mutex_timedlock(&(layout->*mutex), &until);
+        if (result == EOWNERDEAD)
+            pthread_mutex_consistent(&(layout->*mutex));
+        if (result != ETIMEDOUT || rest <= kStep)
+            return result;
+    }
+    return ESTALE;
+}
 
 KeyBlock::KeyBlock(const std::string &namingKey) : m_name(SharedName(namingKey)) {}
 
@@ -131,6 +138,7 @@ KeyBlock::~KeyBlock() = default;
 
 KeyFacts &KeyBlock::FactsOf(Mapping &mapping)
 {
+    mapping.IsShared();
     return mapping.layout->facts;
 }
 
@@ -147,34 +155,41 @@ std::shared_ptr<KeyBlock::Mapping> KeyBlock::Current()
 // The block's mapping, made anew when it is the given one still.
 std::shared_ptr<KeyBlock::Mapping> KeyBlock::Renewed(const std::shared_ptr<Mapping> &old)
 {
-    const std::lock_guard<std::mutex> lock(m_mutex);
-    if (m_mapping == old) {
-        m_mapping = std::make_shared<Mapping>(m_name);
-        if (!m_mapping->IsUsable()) {
-            debug_log_msg("ARB", "no shared block %s", m_name.c_str());
-            m_mapping.reset();
-        }
+    {
+        const std::lock_guard<std::mutex> lock(m_mutex);
+        if (m_mapping != old)
+            return m_mapping;
     }
+    auto made = std::make_shared<Mapping>(m_name); // may wait for other programs
+    if (!made->IsUsable()) {
+        debug_log_msg("ARB", "no shared block %s", m_name.c_str());
+        made.reset();
+    }
+    const std::lock_guard<std::mutex> lock(m_mutex);
+    if (m_mapping == old)
+        m_mapping = std::move(made);
     return m_mapping;
 }
 
+// Who has the key also locks the file, which nobody fills anew meanwhile.
 KeyBlock::Locking KeyBlock::Lock(Clock::time_point deadline)
 {
     std::shared_ptr<Mapping> mapping = Current();
     while (mapping) {
-        Layout &layout = *mapping->layout;
-        const Locking queued = LockMutex(layout.headOfQueue, deadline);
-        if (!IsTaken(queued))
-            return queued;
-        const Locking locked = LockMutex(layout.key, deadline);
-        pthread_mutex_unlock(&layout.headOfQueue);
-        if (!IsTaken(locked))
-            return locked;
-        if (!mapping->IsAbandoned()) {
-            m_locked = std::move(mapping);
-            return locked;
+        int result = mapping->Lock(&Layout::headOfQueue, deadline);
+        if (IsTaken(result)) {
+            result = mapping->Lock(&Layout::key, deadline);
+            mapping->Unlock(&Layout::headOfQueue);
         }
-        pthread_mutex_unlock(&layout.key);
+        if (IsTaken(result) && !mapping->IsAbandoned()) {
+            flock(mapping->file, LOCK_EX | LOCK_NB);
+            m_locked = std::move(mapping);
+            return result == 0 ? Locking::Done : Locking::OwnerDied;
+        }
+        if (IsTaken(result))
+            mapping->Unlock(&Layout::key);
+        else if (result != ESTALE)
+            return result == ETIMEDOUT ? Locking::TimedOut : Locking::Failed;
         mapping = Renewed(mapping);
     }
     return Locking::Failed;
@@ -183,5 +198,6 @@ KeyBlock::Locking KeyBlock::Lock(Clock::time_point deadline)
 void KeyBlock::Unlock()
 {
     const std::shared_ptr<Mapping> mapping = std::move(m_locked);
-    pthread_mutex_unlock(&mapping->layout->key);
+    flock(mapping->file, LOCK_UN);
+    mapping->Unlock(&Layout::key);
 }

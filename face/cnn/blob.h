@@ -22,6 +22,7 @@ public:
     bool Reshape(int num, int channels, int height, int width);
     bool ReshapeLike(const Blob &other) { return Reshape(other.shape_); }
 
+    bool HasShape() const { return values_ != nullptr; } // it was given one
     const std::vector<int> &shape() const { return shape_; }
     int num_axes() const { return static_cast<int>(shape_.size()); }
     int shape(int axis) const; // negative axes count from the end; an axis that is missing gives 1

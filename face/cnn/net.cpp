@@ -57,6 +57,9 @@ bool Net<Dtype>::Init(const NetModel &structure)
             return false;
         for (int k = 0; k < record.bottomsNumber; ++k)
             AppendBottom(record, i, k, wiring);
+        for (const Blob<Dtype> *bottom : bottom_vecs_[i])
+            if (!Check(bottom->HasShape(), "bottom.HasShape()", "No layer writes that blob."))
+                return false;
         for (int k = 0; k < record.topsNumber; ++k)
             if (!AppendTop(record, i, k, &wiring))
                 return false;
@@ -74,8 +77,11 @@ bool Net<Dtype>::Init(const NetModel &structure)
     }
 
     for (const std::string &name : wiring.available) {
-        output_blob_indices_.push_back(wiring.index[name]);
-        output_blobs_.push_back(blobs_[wiring.index[name]].get());
+        const int index = wiring.index[name];
+        if (!blobs_[index]->HasShape())
+            continue; // one too many for its layer
+        output_blob_indices_.push_back(index);
+        output_blobs_.push_back(blobs_[index].get());
     }
     for (size_t i = 0; i < blob_names_.size(); ++i)
         blob_names_index_[blob_names_[i]] = static_cast<int>(i);

@@ -1,5 +1,7 @@
 #include "face/cnn/net_model.h"
 
+#include "face/cnn/layer_types.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
@@ -9,7 +11,7 @@
 namespace
 {
 
-// The block between a layer's type and its values, by type code; the other types have none.
+// The block between a layer's type and its values.
 struct Block
 {
     int32_t layerType;
@@ -17,21 +19,11 @@ struct Block
     size_t size;
 };
 
-#define BLOCK(type, member)                                                                        \
-    {                                                                                              \
-        type, offsetof(LayerModel, member), sizeof(LayerModel::member)                             \
-    }
-constexpr Block kBlocks[] = {
-    BLOCK(3, concatModel),     BLOCK(4, conv_param),         BLOCK(5, conv_param),
-    BLOCK(8, flattenModel),    BLOCK(14, innerProductModel), BLOCK(15, lrnModel),
-    BLOCK(17, poolModel),      BLOCK(18, reluModel),         BLOCK(20, softmaxModel),
-    BLOCK(25, eltwiseModel),   BLOCK(26, powerModel),        BLOCK(30, argMaxModel),
-    BLOCK(31, thresholdModel), BLOCK(33, sliceModel),        BLOCK(34, mvnModel),
-    BLOCK(38, expModel),       BLOCK(40, batchNormModel),    BLOCK(41, scaleModel),
-    BLOCK(42, preluModel),     BLOCK(43, bnModel),           BLOCK(45, insanityModel),
-    BLOCK(46, reshapeModel),   BLOCK(47, reverseModel),      BLOCK(48, transposeModel),
-    BLOCK(49, lstmModel),      BLOCK(51, permuteModel),
-};
+#define NONE(number, name)
+#define BLOCK(number, name, member)                                                                \
+    {number, offsetof(LayerModel, member), sizeof(LayerModel::member)},
+constexpr Block kBlocks[] = {LAYER_TYPES(NONE, BLOCK)};
+#undef NONE
 #undef BLOCK
 
 const Block *BlockOf(int32_t layerType)

@@ -60,7 +60,7 @@ void NetworkRecord::AddValues(const std::vector<int> &shape, const Values &value
 void NetworkRecord::Convolution(const std::string &bottom, const std::string &top,
                                 const Kernel &kernel, const Values &weights, const Values &bias)
 {
-    ConvolutionModel &param = Add(4, {bottom}, {top}).conv_param;
+    ConvolutionModel &param = Add(LayerType::Convolution, {bottom}, {top}).conv_param;
     param.num_output = kernel.outputs;
     param.kernel_h = param.kernel_w = kernel.size;
     param.stride_h = param.stride_w = kernel.stride;
@@ -73,38 +73,38 @@ void NetworkRecord::Convolution(const std::string &bottom, const std::string &to
 void NetworkRecord::Product(const std::string &bottom, const std::string &top, int outputs,
                             const Values &weights, const Values &bias)
 {
-    Add(14, {bottom}, {top}).innerProductModel.num_output = outputs;
+    Add(LayerType::InnerProduct, {bottom}, {top}).innerProductModel.num_output = outputs;
     AddValues({outputs, static_cast<int>(weights.size()) / outputs}, weights);
     AddValues({outputs}, bias);
 }
 
 void NetworkRecord::Rectifier(const std::string &blob, const Values &slopes)
 {
-    Add(42, {blob}, {blob});
+    Add(LayerType::PReLU, {blob}, {blob});
     AddValues({static_cast<int>(slopes.size())}, slopes);
 }
 
 void NetworkRecord::MaximumPooling(const std::string &bottom, const std::string &top, int size,
                                    int stride)
 {
-    PoolModel &param = Add(17, {bottom}, {top}).poolModel;
+    PoolModel &param = Add(LayerType::Pooling, {bottom}, {top}).poolModel;
     param.kernel_h = param.kernel_w = size;
     param.stride_h = param.stride_w = stride;
 }
 
 void NetworkRecord::Sum(const Names &bottoms, const std::string &top)
 {
-    Add(25, bottoms, {top}).eltwiseModel.operation = 1;
+    Add(LayerType::Eltwise, bottoms, {top}).eltwiseModel.operation = 1;
 }
 
 void NetworkRecord::Split(const std::string &bottom, const Names &tops)
 {
-    Add(22, {bottom}, tops);
+    Add(LayerType::Split, {bottom}, tops);
 }
 
 void NetworkRecord::Softmax(const std::string &bottom, const std::string &top)
 {
-    Add(20, {bottom}, {top});
+    Add(LayerType::Softmax, {bottom}, {top});
 }
 
 NetModel NetworkRecord::Structure()

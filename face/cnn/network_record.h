@@ -1,5 +1,6 @@
 #pragma once
 
+#include "face/cnn/layer_types.h"
 #include "face/cnn/net_model.h"
 
 #include <cstdio>

@@ -48,7 +48,9 @@ std::unique_ptr<FaceEngine> FaceEngine::Load(const std::string &folder)
 std::vector<cv::Rect> FaceEngine::FindFaces(const cv::Mat &picture)
 {
     const int side = std::min(picture.cols, picture.rows);
-    const int minSize = std::max(settings.minFaceSize, int(settings.minFaceRatio * float(side)));
+    // The work grows with the area: beyond 4:1 the shorter side doesn't stand for that any more.
+    const double measure = std::max(double(side), std::sqrt(double(picture.total())) / 2);
+    const int minSize = std::max(settings.minFaceSize, int(settings.minFaceRatio * measure));
     std::vector<cv::Rect> faces;
     cv::Mat image = picture;
     if (minSize <= side &&

@@ -24,8 +24,9 @@ public:
     struct Settings
     {
         int minFaceSize = 20; // the networks know no smaller ones than 12
-        // Of the picture's shorter side. Keeps the time within bounds: it grows with the picture's
-        // size in units of the smallest face.
+        // Of the picture's shorter side, but at least of half the side of a square as large as the
+        // picture. Keeps the time within bounds: it grows with the picture's size in units of the
+        // smallest face.
         float minFaceRatio = 0.02F;
         Best best = Best::Largest;
     };

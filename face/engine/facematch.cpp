@@ -17,11 +17,6 @@ namespace
 
 constexpr int kSmallestKnownFace = 12;
 
-// The cosine at which two features of length 1 are as far apart as those of one person may be.
-constexpr float kLikenessAtLimit = 1 - kSamePerson * kSamePerson / 2;
-static_assert(FR_SAME_PERSON_LIKENESS > kLikenessAtLimit - 1e-4F &&
-              FR_SAME_PERSON_LIKENESS < kLikenessAtLimit + 1e-4F);
-
 std::unique_ptr<FaceEngine> g_engine;
 std::mutex g_turn; // the engine works for one call at a time; pictures are decoded before
 

@@ -20,10 +20,11 @@ enum FaceError
     FR_NULL_FEATURE = -107,
 };
 
-// Two faces whose likeness is at least this are of the same person. Of pairs of different people
-// about one in 500 reaches it; more when both are seen from the side, so faces should look towards
-// the camera.
-#define FR_SAME_PERSON_LIKENESS 0.55F
+// Faces whose likeness is at least this are taken for one person's, who may look older or be
+// photographed elsewhere. Fewer than one in 500 pairs of different people reach it, but of people
+// of one age, sex and dress about one in 100, and nobody has measured relatives: where that
+// matters it is a hint, no proof. Faces should look towards the camera.
+#define FR_SAME_PERSON_LIKENESS 0.595F
 
 #ifdef __cplusplus
 extern "C" {
@@ -51,7 +52,8 @@ int GetSimilarity(unsigned char *picture1, int size1, unsigned char *picture2, i
                   float *score);
 
 // Smaller faces are not looked for: in pixels (at least 12), and as a part of the picture's shorter
-// side (below 1). Looking for small ones takes long. The best face is the largest (0) or the one
+// side (below 1), or beyond 4:1 of half the square root of its area. Looking for small ones takes
+// long. The best face is the largest (0) or the one
 // nearest to the middle (1).
 int FRSetDetectionPara(int minFaceSize, float minFaceRatio, int bestFacePolicy);
 int FRSetDetectionType(int type); // 0: the only one

@@ -17,7 +17,6 @@ namespace
 // Programs that wait for a frame are answered after this time at the latest ("not yet"): they wait
 // inside the request, since polling a simulated node returns at once.
 constexpr auto kLongestWait = std::chrono::milliseconds(50);
-constexpr size_t kPage = 4096;
 
 timeval Now()
 {
@@ -229,7 +228,8 @@ int VideoNode::SetInterval(v4l2_streamparm &parameters, bool set) const
 
 size_t VideoNode::BufferLength() const
 {
-    return (m_format.sizeimage + kPage - 1) / kPage * kPage;
+    static const size_t page = static_cast<size_t>(sysconf(_SC_PAGESIZE)); // buffers begin on one
+    return (m_format.sizeimage + page - 1) / page * page;
 }
 
 int VideoNode::RequestBuffers(v4l2_requestbuffers &request, const void *client)

@@ -26,8 +26,8 @@ public:
     // seen.
     void Attach(const std::string &node, std::shared_ptr<DeviceNode> device);
     void Detach(const std::string &node);
-    // Has the thread that serves the devices call the function, and waits for it. Does nothing when no
-    // device was ever opened.
+    // Has the thread that serves the devices call the function, and waits for it. Does nothing when
+    // no device was ever opened.
     void CallOnDeviceThread(std::function<void()> function);
     // Tells the programs that listen to udev; the action is "add" or "remove".
     void Announce(const std::string &device, const std::string &action);

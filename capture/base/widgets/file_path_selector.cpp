@@ -58,7 +58,7 @@ void ZFilePathSelector::SetText(QString path, bool make)
 
 void ZFilePathSelector::setText(QString path)
 {
-    SetText(path, true);
+    SetText(path, false);
 }
 
 QString ZFilePathSelector::text()

@@ -17,8 +17,7 @@ public:
 
     // Shows the path; with `make` the folder is created too.
     void SetText(QString path, bool make);
-    // As SetText, and creates the folder.
-    void setText(QString path);
+    void setText(QString path); // creates no folder: that of a network may take long to answer
     QString text();
     QString GetText();
 

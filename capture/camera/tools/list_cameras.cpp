@@ -1,5 +1,5 @@
-// Lists the cameras that the capture application would open; fails when there is none. Other webcams
-// don't count.
+// Lists the cameras that the capture application would open; fails when there is none. Other
+// webcams don't count.
 
 #include "capture/camera/manager/video_manager_v4l2.h"
 

@@ -66,14 +66,6 @@ void JoinShadows(const PageCells &page, std::vector<Region> regions, cv::Mat &sh
 
 } // namespace
 
-cv::Mat MayBePaper(const PageCells &page, const cv::Mat &ground)
-{
-    constexpr int sure = 230;
-    constexpr double brighter = 1.2;
-    const double common = cv::mean(page.brightness, page.isPaperColour)[0];
-    return page.isPaperColour | ((ground >= sure) & (page.brightness > brighter * common));
-}
-
 int BrightnessInLight(const PageCells &page, const cv::Mat &sheet, double share)
 {
     std::vector<uchar> light;

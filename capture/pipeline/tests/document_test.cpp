@@ -258,6 +258,21 @@ TEST(Merge, LeavesOlderDocumentsAlone)
     EXPECT_EQ(ReadWhole(OutputOf(rules)).substr(0, 5), "%PDF-");
 }
 
+TEST(Merge, NumbersGoOnBehindThoseOfEarlierDays)
+{
+    TemporaryFolder folder;
+    WritePicture(folder / "a.jpg", 100, 80, kBlue);
+    std::ofstream(folder / "Doc0041.pdf") << "older";
+    QJsonObject rules =
+        MergeRule(PDF, folder, {"a.jpg"}, {{"FileNameRule", 0}, {"FileNamePrefix", "Doc"}});
+    TaskRunner runner(1);
+    for (const char *next : {"Doc0042", "Doc0043"}) {
+        ASSERT_TRUE(runner.Merge(rules).first);
+        rules["CustomFileName"] = next;
+        EXPECT_TRUE(std::filesystem::exists(OutputOf(rules))) << next;
+    }
+}
+
 TEST(Merge, PutsTwoPicturesTogether)
 {
     CSingleImageProThread worker;

@@ -1,5 +1,7 @@
 // Looks through the sources for what they take from the resources.
 
+#include "capture/base/rules/languages.h"
+
 #include <QDirIterator>
 #include <QFile>
 #include <QImageReader>
@@ -11,8 +13,6 @@
 
 namespace
 {
-
-const QStringList kSkins{"Bright", "Dark", "Third"};
 
 QString ReadText(const QString &path)
 {
@@ -47,6 +47,12 @@ QStringList Matches(const QString &text, const char *pattern)
     return found;
 }
 
+QStringList SkinNames()
+{
+    QStringList names = QDir(":/style").entryList({"*.skin"});
+    return names.replaceInStrings(".skin", "");
+}
+
 // Names that are put together while the program runs are tried with every skin; where more than
 // the skin is open, the other tests have to do.
 QStringList NamedResources()
@@ -57,17 +63,17 @@ QStringList NamedResources()
         paths += ":/image/%1/" + name + ".png";
     paths += Matches(text, R"re((:/\w[\w/%.@-]*\.(?:png|jpg|ico|qm|ttc|linux|dat|qss)))re");
 
+    const QStringList skins = SkinNames();
+    EXPECT_FALSE(skins.isEmpty());
     QStringList all;
     for (const QString &path : paths) {
         if (path.contains("%2") || path.endsWith("%1.png") || path.endsWith("%1.qss"))
             continue;
-        for (const QString &skin : kSkins)
+        for (const QString &skin : skins)
             all += QString(path).replace("%1", skin);
     }
     all.removeDuplicates();
     all.removeAll(":/icons/images/add_page.png"); // a tile is dragged without a picture
-    for (const QString skin : {"Dark", "Third"})  // which show a plain colour there
-        all.removeAll(":/image/" + skin + "/videoframebackground.png");
     return all;
 }
 
@@ -112,7 +118,8 @@ QList<Message> ReadCatalogue(const QString &path)
 // Brings a copy of the catalogue up to date, as a translator would, and looks at what is open.
 TEST(ResourcesTest, TranslateEveryText)
 {
-    for (const QString language : {"VidorraQT", "TraditionalChinese", "English"}) {
+    for (const Language &one : kLanguages) {
+        const QString language = one.catalogue;
         QTemporaryDir folder;
         const QString copy = folder.filePath(language + ".ts");
         ASSERT_TRUE(

@@ -329,6 +329,8 @@ bool CGraphicsModule::event(QEvent *event)
                            TitleRect().contains(help->pos()) ? m_strFileName : QString(), this);
         return true;
     }
+    if (event->type() == QEvent::WindowDeactivate)
+        DelLargePic(); // it would lie over what was opened: a barcode's text, a message
     return QGroupBox::event(event);
 }
 

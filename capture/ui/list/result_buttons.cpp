@@ -178,6 +178,7 @@ void ZRectButton::ClickBarcodeIcon(const QJsonObject &jsTask)
     m_pBarcodeViewer->setPlainText(text);
     m_pBarcodeViewer->show();
     m_pBarcodeViewer->raise();
+    m_pBarcodeViewer->activateWindow();
 }
 
 void ZRectButton::ClickOcrIcon(const QJsonObject &jsTask)

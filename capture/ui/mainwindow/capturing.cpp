@@ -4,7 +4,7 @@
 #include "capture/base/ztool.h"
 #include "capture/pipeline/capture_order.h"
 #include "capture/pipeline/ways_to_cut.h"
-#include "capture/ui/mainwindow/buttons_box.h"
+#include "capture/ui/buttons_box.h"
 #include "capture/ui/mainwindow/capture_run.h"
 #include "capture/ui/mainwindow/captures.h"
 #include "capture/ui/mainwindow/card_merge.h"

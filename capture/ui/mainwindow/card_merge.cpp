@@ -108,9 +108,7 @@ bool CardMerge::Queue(int iPair, const Pair &pair)
     order.folder = kCardFolder.In(settings, GetImageRootDir);
     order.nameRule = CUSTOM_NAME;
     order.customName = Barcode(pair);
-    if (order.customName->isEmpty())
-        order.customName = Merges::NewName(settings, m_window, order.folder);
-    if (order.customName->isEmpty())
+    if (order.customName->isEmpty() && !Merges::TakeNaming(settings, order, m_window))
         return false;
     order.kind = settings.cardMergeType == 1 ? MERGE_LEFT_RIGHT : MERGE_TOP_BOTTOM;
     order.forPageList = GoesToPages();

@@ -15,20 +15,29 @@
 
 #include <QFileInfo>
 
-QString Merges::NewName(const MergeSettings &settings, QWidget &window, const QString &folder)
+bool Merges::TakeNaming(const MergeSettings &settings, OutputRule &rule, QWidget &window)
 {
-    if (settings.nameRule == CUSTOM_NAME)
-        return AskForFileName();
-
+    rule.nameRule = settings.nameRule;
+    rule.namePrefix = settings.namePrefix;
+    if (settings.nameRule == CUSTOM_NAME) {
+        rule.customName = AskForFileName();
+        return !rule.customName->isEmpty();
+    }
     const QString &prefix = settings.namePrefix;
     if (!prefix.isEmpty() && !ZTool::IsLegalFileName(prefix, 260)) {
         LogError(QString("Merged file name prefix (%1) contains illegal characters").arg(prefix));
         Tell(&window, tr("Error"),
              tr("Error: Merged file name prefix contains illegal characters, please re-set it and "
                 "try again."));
-        return QString();
+        return false;
     }
-    return NextMergeName(settings.nameRule, prefix, folder);
+    return settings.nameRule >= 0 && settings.nameRule < NamesOfNamingRules().size();
+}
+
+QString Merges::NewName(const MergeSettings &settings, QWidget &window)
+{
+    OutputRule rule;
+    return TakeNaming(settings, rule, window) ? *WithMergeName(rule).customName : QString();
 }
 
 // The user knows why not. No files at all are no reason for a message.
@@ -88,10 +97,8 @@ void Merges::MergeFiles(MergeKind kind, const QStringList &files)
             return;
         const auto settings = Section<MergeSettings>(m_config.Settings());
         order.folder = row.folder.In(settings, GetImageRootDir);
-        order.customName = NewName(settings, m_window, order.folder);
-        if (order.customName->isEmpty())
+        if (!TakeNaming(settings, order, m_window))
             return;
-        order.nameRule = CUSTOM_NAME;
         order.fileType = row.format;
         if (row.margin) {
             order.margin = settings.*row.margin;

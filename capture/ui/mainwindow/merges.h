@@ -24,10 +24,11 @@ public:
     // Pages still in the making are waited for: the operator sees them in the list already.
     void Merge(MergeKind kind);
 
-    // The name of a merged file without folder and ending, after the settings; empty when there is
-    // to be no merge. The user knows why then. Running numbers go on behind those in the folder.
-    static QString NewName(const MergeSettings &settings, QWidget &window,
-                           const QString &folder = {});
+    // Gives the rule the settings' way to name merged files, and asks for a name where the operator
+    // gives it. False when there is to be no merge: the user knows why then.
+    static bool TakeNaming(const MergeSettings &settings, OutputRule &rule, QWidget &window);
+    // Such a name without folder and ending; empty when there is to be no merge.
+    static QString NewName(const MergeSettings &settings, QWidget &window);
 
 private:
     void MergeFiles(MergeKind kind, const QStringList &files);

@@ -5,6 +5,7 @@
 #include "capture/base/widgets/base_dialog.h"
 #include "capture/base/widgets/file_path_selector.h"
 #include "capture/base/ztool.h"
+#include "capture/pipeline/failure_text.h"
 #include "capture/ui/list/image_list_widget.h"
 #include "capture/ui/tell.h"
 
@@ -17,6 +18,7 @@
 #include <QIntValidator>
 #include <QLabel>
 #include <QLineEdit>
+#include <cerrno>
 
 namespace
 {
@@ -138,8 +140,8 @@ int RenameByPageNumber(const QList<CGraphicsModule *> &modules, const QJsonObjec
         return refuse(-5, RenameDialog::tr("number base error:%1").arg(base));
 
     const QString folder = jsSettings["save_path"].toString();
-    if (!folder.isEmpty())
-        ZTool::mkdir(folder); // a failure shows when the files can't be moved
+    if (!folder.isEmpty() && !ZTool::mkdir(folder))
+        return refuse(-8, WithReason(FailureText(errno), MissingFolderText(folder)));
     QStringList targets;
     for (const CGraphicsModule *module : modules) {
         targets.append(TargetOf(module, jsSettings));
@@ -151,7 +153,9 @@ int RenameByPageNumber(const QList<CGraphicsModule *> &modules, const QJsonObjec
     for (int i = 0; i < modules.size(); ++i) {
         const QString old = modules[i]->GetFileName();
         if (!modules[i]->Rename(targets[i]))
-            return refuse(-8, RenameDialog::tr("Rename %1 to %2 failed.").arg(old, targets[i]));
+            return refuse(
+                -8, WithReason(FailureText(errno),
+                               RenameDialog::tr("Rename %1 to %2 failed.").arg(old, targets[i])));
     }
     strError = "ok";
     return 0;

@@ -5,7 +5,7 @@
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/base/widgets/title_bar.h"
-#include "capture/ui/mainwindow/buttons_box.h"
+#include "capture/ui/buttons_box.h"
 #include "capture/ui/settings/button_configuration_widget.h"
 #include "capture/ui/settings/continuous_setting_widget.h"
 #include "capture/ui/settings/merge_setting_widget.h"

@@ -141,3 +141,14 @@ TEST_F(CopyTest, AFullKeyIsAFailureAndKeepsNoHalfFile)
     EXPECT_EQ(HAFS_CopyHostFileToHA(full, (host / "large").c_str(), u"large"), HAFS_WRITE_FAILED);
     EXPECT_EQ(HAFS_DeleteFile(full, u"large"), HAFS_FILE_NOT_FOUND);
 }
+
+TEST_F(CopyTest, WhatTheKeyHasClosedMayBelongToOthers)
+{
+    setenv("HAFS_DISABLE_BULK", "1", 1);
+    Store("long", Content(20000));
+    key.Plan({KeyFault::Reboot, 0x0723, 0, 2});
+    EXPECT_EQ(HAFS_CopyHostFileToHA(device, (host / "long").c_str(), u"new"),
+              HAFS_INVALID_FILE_HANDLE);
+    unsetenv("HAFS_DISABLE_BULK");
+    EXPECT_EQ(HAFS_DeleteFile(device, u"new"), HAFS_SUCCESS);
+}

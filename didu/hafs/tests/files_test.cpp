@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdlib>
+#include <functional>
 #include <thread>
 
 namespace
@@ -65,25 +66,53 @@ TEST_P(FileTest, HandlesDieWithTheirConnection)
     EXPECT_EQ(other.Count(), 0);
 }
 
-// A key that restarts numbers its files anew, and wants the PIN again.
-TEST_P(FileTest, AfterARestartOldHandlesReachNoOtherFile)
+// The key closes its files then, and gives their numbers to the next ones.
+TEST_P(FileTest, AfterALoginHasEndedOldHandlesReachNoOtherFile)
 {
-    HAFS_FILE old = nullptr;
-    ASSERT_EQ(Write(u"other", "untouched"), HAFS_SUCCESS);
-    ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_CREATE, &old), HAFS_SUCCESS);
-    key.Reboot();
+    const unsigned char rawLogOut[] = {0x80, 0x07, 0x02, 0x00};
+    unsigned char none[2];
+    unsigned long noLength = sizeof none;
+    const std::pair<const char *, std::function<void()>> ways[] = {
+        {"restart", [&] { key.Reboot(); }},
+        {"log-out", [&] { HAFS_Logout(device); }},
+        {"formatting", [&] { HAFS_Format(device, 0); }},
+        {"wrong PIN", [&] { HAFS_VerifyPIN(device, u"mistaken", nullptr); }},
+        {"raw command",
+         [&] { HAFS_TransmitEx(device, rawLogOut, sizeof rawLogOut, none, &noLength); }},
+    };
+    int second = -1;
+    ASSERT_EQ(HAFS_ConnectDev("DIDU_001", &second), HAFS_SUCCESS);
+    for (const auto &[name, end] : ways) {
+        SCOPED_TRACE(name);
+        HAFS_FILE files[3];
+        HAFS_FIND listing = nullptr;
+        HAFS_FIND_DATA entry;
+        const std::u16string path(1, static_cast<char16_t>(name[0]));
+        ASSERT_EQ(HAFS_OpenFile(device, path.c_str(), HAFS_OPEN_CREATE, &files[0]), HAFS_SUCCESS);
+        ASSERT_EQ(HAFS_OpenFile(second, path.c_str(), HAFS_OPEN_EXISTING, &files[1]), HAFS_SUCCESS);
+        ASSERT_EQ(HAFS_OpenFile(device, path.c_str(), HAFS_OPEN_EXISTING, &files[2]), HAFS_SUCCESS);
+        ASSERT_EQ(HAFS_FindFirstFile(device, u"/*", &listing, &entry), HAFS_SUCCESS);
+        end();
+        ASSERT_EQ(HAFS_VerifyPIN(device, u"12345678", nullptr), HAFS_SUCCESS);
 
-    unsigned long done = 0;
-    EXPECT_NE(HAFS_WriteFile(old, "x", 1, &done), HAFS_SUCCESS);
-    HAFS_FILE other = nullptr;
-    unsigned long result = HAFS_OpenFile(device, u"other", HAFS_OPEN_EXISTING, &other);
-    EXPECT_NE(HAFS_WriteFile(old, "x", 1, &done), HAFS_SUCCESS);
-    HAFS_CloseFile(old);
-    if (result != HAFS_SUCCESS)
-        result = HAFS_OpenFile(device, u"other", HAFS_OPEN_EXISTING, &other);
-    EXPECT_EQ(result, HAFS_SUCCESS);
-    HAFS_CloseFile(other);
-    EXPECT_EQ(Read(u"other"), "untouched");
+        HAFS_FILE other = nullptr;
+        HAFS_FIND otherListing = nullptr;
+        unsigned long done = 0;
+        HAFS_DeleteFile(device, u"other");
+        EXPECT_EQ(HAFS_OpenFile(second, u"other", HAFS_OPEN_CREATE, &other), HAFS_SUCCESS);
+        EXPECT_EQ(HAFS_FindFirstFile(device, u"/*", &otherListing, &entry), HAFS_SUCCESS);
+        EXPECT_EQ(HAFS_FindNextFile(listing, &entry), HAFS_INVALID_FILE_HANDLE);
+        EXPECT_EQ(HAFS_FindClose(listing), HAFS_INVALID_FILE_HANDLE);
+        for (const HAFS_FILE file : files) {
+            EXPECT_EQ(HAFS_WriteFile(file, "x", 1, &done), HAFS_INVALID_FILE_HANDLE);
+            EXPECT_EQ(HAFS_Truncate(file, 0), HAFS_INVALID_FILE_HANDLE);
+            EXPECT_EQ(HAFS_CloseFile(file), HAFS_INVALID_FILE_HANDLE);
+            EXPECT_EQ(HAFS_WriteFile(other, "y", 1, &done), HAFS_SUCCESS);
+        }
+        EXPECT_EQ(HAFS_FindClose(otherListing), HAFS_SUCCESS);
+        EXPECT_EQ(HAFS_CloseFile(other), HAFS_SUCCESS);
+        EXPECT_EQ(Read(u"other"), "yyy");
+    }
 }
 
 TEST_P(FileTest, DisconnectingWaitsForWhoeverStillReads)

@@ -1,7 +1,36 @@
 #include "didu/hafs/tests/hidden_area_test.h"
+#include "didu/skf/tests/other_program.h"
 #include "didu/transport/keylink.h"
 
 // The first key is DIDU_001.
+
+namespace
+{
+
+const ProgramForTests kVisitor("visitor of the hidden area", [](const std::string &) {
+    int device = -1;
+    HAFS_FILE file = nullptr;
+    const bool opened = HAFS_ConnectDev("my key", &device) == HAFS_SUCCESS &&
+                        HAFS_VerifyPIN(device, u"12345678", nullptr) == HAFS_SUCCESS &&
+                        HAFS_OpenFile(device, u"theirs", HAFS_OPEN_CREATE, &file) == HAFS_SUCCESS;
+    return opened && HAFS_CloseFile(file) == HAFS_SUCCESS ? 0 : 1;
+});
+
+} // namespace
+
+TEST_F(HiddenAreaTest, EndsOpenFilesWhenAnotherProgramHasItsTurn)
+{
+    HAFS_FILE old = nullptr, other = nullptr;
+    unsigned long done = 0;
+    ASSERT_EQ(HAFS_OpenFile(device, u"a", HAFS_OPEN_CREATE, &old), HAFS_SUCCESS);
+    ASSERT_EQ(OtherProgram("visitor of the hidden area").Result(), 0);
+    EXPECT_EQ(HAFS_OpenFile(device, u"other", HAFS_OPEN_CREATE, &other), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_WriteFile(old, "x", 1, &done), HAFS_INVALID_FILE_HANDLE);
+    EXPECT_EQ(HAFS_CloseFile(old), HAFS_INVALID_FILE_HANDLE);
+    EXPECT_EQ(HAFS_WriteFile(other, "y", 1, &done), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CloseFile(other), HAFS_SUCCESS);
+    EXPECT_EQ(Read(u"other"), "y");
+}
 
 TEST_F(HiddenAreaTest, AListedNameNeverMeansAnotherKey)
 {
@@ -130,6 +159,7 @@ TEST_F(HiddenAreaTest, TheLogHoldsNoSecrets)
     ASSERT_EQ(debug_log_open((folder / "log").c_str()), 0);
     HAFS_VerifyPIN(device, u"mistaken", nullptr);
     HAFS_ChangePIN(device, u"12345678", u"changed", nullptr);
+    HAFS_VerifyPIN(device, u"changed", nullptr);
     const unsigned char formatKey[] = "formatkey";
     Write(u"private name", "private content");
     HAFS_FormatEx(device, 0, 1, formatKey, sizeof formatKey);

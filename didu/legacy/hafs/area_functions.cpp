@@ -99,7 +99,7 @@ uint32_t HAFS_GetTotalSize(int device, unsigned long *kibibytes)
 {
     return Export("HAFS_GetTotalSize", [&] {
         Require(device != -1 && kibibytes, HAFS_INVALID_PARAMETER);
-        const Volume volume(ConnectionOf(device), Volume::For::Reading);
+        const Volume volume(ConnectionOf(device));
         *kibibytes = volume.Layout().dwDataTotalSec / 2;
     });
 }
@@ -108,7 +108,7 @@ uint32_t HAFS_GetFreeSize(int device, unsigned long *kibibytes)
 {
     return Export("HAFS_GetFreeSize", [&] {
         Require(device != -1 && kibibytes, HAFS_INVALID_PARAMETER);
-        Volume volume(ConnectionOf(device), Volume::For::Reading);
+        Volume volume(ConnectionOf(device));
         *kibibytes = static_cast<unsigned long>(uint64_t(volume.Table().CountFree()) *
                                                 volume.Layout().bSecPerClus / 2);
     });
@@ -118,7 +118,7 @@ uint32_t HAFS_GetBlockSize(int device, unsigned long *bytes)
 {
     return Export("HAFS_GetBlockSize", [&] {
         Require(device != -1 && bytes, HAFS_INVALID_PARAMETER);
-        const Volume volume(ConnectionOf(device), Volume::For::Reading);
+        const Volume volume(ConnectionOf(device));
         *bytes = static_cast<unsigned long>(volume.Layout().ClusterLength());
     });
 }

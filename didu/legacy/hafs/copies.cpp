@@ -3,8 +3,7 @@
 #include "didu/legacy/hafs/files.h"
 #include "didu/legacy/hafs/hafs.h"
 #include "didu/legacy/hafs/text.h"
-#include "didu/shared/plain_name.h"
-#include "didu/shared/utf_text.h"
+#include "didu/shared/tree_copy.h"
 
 #include <filesystem>
 #include <fstream>
@@ -16,7 +15,6 @@ namespace
 namespace fs = std::filesystem;
 
 constexpr uint64_t kLongestFile = UINT32_MAX;
-constexpr size_t kLongestHostName = 3 * kLongestName + 1; // bytes in UTF-8
 
 // A connected key that can be read now.
 struct Area
@@ -26,7 +24,7 @@ struct Area
 
     explicit Area(int device) : key(ConnectionOf(device))
     {
-        const Volume volume(key, Volume::For::Reading);
+        const Volume volume(key);
         clusterLength = volume.Layout().ClusterLength();
     }
 };
@@ -42,7 +40,7 @@ using TakePiece = std::function<void(const uint8_t *data, uint32_t length)>;
 
 void ReadPieces(const Area &area, const std::u16string &name, const TakePiece &take)
 {
-    HAFS_FILE_INFO source = OpenHiddenFile(area.key, name, HAFS_OPEN_EXISTING);
+    HAFS_FILE_INFO source = OpenHiddenFile(area.key, name, HAFS_OPEN_READ_ONLY);
     Bytes piece(area.clusterLength);
     for (uint32_t left = source.dwFileLength; left > 0;) {
         const uint32_t wanted = std::min(left, static_cast<uint32_t>(piece.size()));
@@ -92,7 +90,7 @@ void CopyInto(const Area &area, const Source &from, const std::u16string &to)
     } catch (const Failure &) {
         if (isMade)
             try {
-                DeleteHiddenFile(area.key, to);
+                target.Delete();
             } catch (const Failure &) { // the first failure says more
             }
         throw;
@@ -110,71 +108,89 @@ void CopyOut(const Area &area, const std::u16string &from, const fs::path &to)
         Require(target.Write(data, length), HAFS_HOST_WRITE_FAILED);
     });
     if (!target.Commit(SafeFile::Existing::Keep, SafeFile::Disk::DoNotWait))
-        throw Failure{fs::exists(to, error) ? HAFS_HOST_FILE_EXISTS : HAFS_HOST_WRITE_FAILED};
+        Fail(fs::exists(to, error) ? HAFS_HOST_FILE_EXISTS : HAFS_HOST_WRITE_FAILED);
 }
 
 // ---- Whole trees ----
 
-void CopyTreeInto(const Area &area, const fs::path &from, const std::u16string &to)
+// A copy there would never end.
+void CheckIsApart(const std::u16string &from, const std::u16string &to)
 {
-    std::error_code error;
-    fs::directory_iterator entries(from, error);
-    Require(!error, HAFS_HOST_FILE_NOT_FOUND);
-    for (; !error && entries != fs::directory_iterator(); entries.increment(error)) {
-        const std::string hostName = entries->path().filename().u8string();
-        char16_t name[HAFS_MAX_NAME];
-        Require(hostName.size() < kLongestHostName, HAFS_NAME_TOO_LONG);
-        Require(utf8_to_utf16(hostName.data(), hostName.size(), name, HAFS_MAX_NAME) > 0,
-                HAFS_INVALID_PARAMETER);
-        const std::u16string target = IN_CheckHAFileName((to + name).c_str());
-        std::error_code ignored;
-        if (fs::is_directory(entries->symlink_status(ignored))) {
-            CreateHiddenDirectory(area.key, target);
-            CopyTreeInto(area, entries->path(), target + u'\\');
-        } else {
-            CopyInto(area, entries->path(), target);
-        }
-    }
-    Require(!error, HAFS_HOST_FILE_NOT_FOUND);
+    const std::u16string folder = WithSeparator(from);
+    Require(folder == u"\\" || WithSeparator(to).compare(0, folder.size(), folder) != 0,
+            HAFS_INVALID_PARAMETER);
 }
 
-// Names from the key must not lead out of the folder: such entries are left out. True when there
-// were any.
-bool CopyTreeOut(const Area &area, const std::u16string &from, const fs::path &to)
+// What TreeCopy needs. Folders that exist are refused, as files are.
+struct TreeArea
 {
-    bool hasLeftOut = false;
-    for (const DirectoryEntry &entry : ListHiddenDirectory(area.key, from)) {
-        char name[kLongestHostName];
-        if (utf16_to_utf8(entry.name.c_str(), name, sizeof name) <= 0 || !IsPlainName(name)) {
-            hasLeftOut = true;
-            continue;
-        }
-        const fs::path target = to / fs::u8path(name);
-        if (!entry.IsDirectory()) {
-            CopyOut(area, from + entry.name, target);
-            continue;
-        }
+    const Area area;
+    using Take = std::function<void(const TreeEntry &entry)>;
+
+    uint32_t List(const fs::path &folder, const Take &take) const
+    {
+        std::error_code error, ignored;
+        fs::directory_iterator entries(folder, error);
+        for (; !error && entries != fs::directory_iterator(); entries.increment(error))
+            take(TreeEntry::OnHost(entries->path().filename().u8string(),
+                                   fs::is_directory(entries->symlink_status(ignored))));
+        return error ? HAFS_HOST_FILE_NOT_FOUND : HAFS_SUCCESS;
+    }
+    uint32_t List(const std::u16string &folder, const Take &take) const
+    {
+        ListHiddenDirectory(area.key, folder, [&](const DirectoryEntry &found) {
+            take(TreeEntry::OnKey(found.name, found.IsDirectory()));
+        });
+        return HAFS_SUCCESS;
+    }
+
+    // What the host can't name is left out on the way there.
+    fs::path Below(const fs::path &folder, const TreeEntry &entry) const
+    {
+        Require(!entry.hostName.empty(), HAFS_INVALID_NAME);
+        return folder / fs::u8path(entry.hostName);
+    }
+    std::u16string Below(const std::u16string &folder, const TreeEntry &entry) const
+    {
+        Require(!entry.name.empty(), HAFS_INVALID_PARAMETER);
+        const std::u16string path = WithSeparator(folder) + entry.name;
+        Require(path.size() <= kLongestName, HAFS_NAME_TOO_LONG);
+        return path;
+    }
+    bool IsPassedOver(uint32_t result) const { return result == HAFS_INVALID_NAME; }
+
+    void MakeFolder(const fs::path &, const std::u16string &to) const
+    {
+        CreateHiddenDirectory(area.key, IN_CheckHAFileName(to.c_str()));
+    }
+    void MakeFolder(const std::u16string &, const fs::path &to) const
+    {
         std::error_code error;
-        Require(fs::create_directory(target, error), HAFS_HOST_DIR_NOT_CREATED);
-        fs::permissions(target, fs::perms::owner_all, error);
-        hasLeftOut |= CopyTreeOut(area, from + entry.name + u'\\', target);
+        Require(fs::create_directory(to, error), HAFS_HOST_DIR_NOT_CREATED);
+        fs::permissions(to, fs::perms::owner_all, error);
     }
-    return hasLeftOut;
-}
+    void MakeFolder(const std::u16string &from, const std::u16string &to) const
+    {
+        CheckIsApart(from, to);
+        CreateHiddenDirectory(area.key, to);
+    }
 
-void CopyTree(const Area &area, const std::u16string &from, const std::u16string &to)
-{
-    // It would never end.
-    Require(from == u"\\" || to.compare(0, from.size(), from) != 0, HAFS_INVALID_PARAMETER);
-    for (const DirectoryEntry &entry : ListHiddenDirectory(area.key, from)) {
-        const std::u16string source = from + entry.name, target = to + entry.name;
-        if (entry.IsDirectory()) {
-            CreateHiddenDirectory(area.key, target);
-            CopyTree(area, source + u'\\', target + u'\\');
-        } else {
-            CopyInto(area, source, target);
-        }
+    void CopyFile(const fs::path &from, const std::u16string &to) const
+    {
+        CopyInto(area, from, IN_CheckHAFileName(to.c_str()));
     }
+    void CopyFile(const std::u16string &from, const fs::path &to) const { CopyOut(area, from, to); }
+    void CopyFile(const std::u16string &from, const std::u16string &to) const
+    {
+        CopyInto(area, from, to);
+    }
+};
+
+template <typename To>
+void CopyTreeFromKey(const Area &area, const std::u16string &from, const To &to)
+{
+    CheckHiddenTree(area.key, from);
+    TreeCopy<TreeArea>({area}).Run(from, to);
 }
 
 // A part of a path that begins with a dot could lead anywhere.
@@ -224,23 +240,23 @@ uint32_t HAFS_CopyHostDirToHA(int device, const char *hostPath, const HAFS_TEXT 
     return Copy("HAFS_CopyHostDirToHA", device, hostPath, path, [&](const Area &area) {
         const fs::path folder = PathOf(hostPath);
         CheckHostFolder(folder);
-        CopyTreeInto(area, folder, WithSeparator(IN_CheckHAFileName(UnitsOf(path).c_str())));
+        TreeCopy<TreeArea>({area}).Run(folder, IN_CheckHAFileName(UnitsOf(path).c_str()));
     });
 }
 
 uint32_t HAFS_CopyHADirToHost(int device, const HAFS_TEXT *path, const char *hostPath)
 {
     return Copy("HAFS_CopyHADirToHost", device, path, hostPath, [&](const Area &area) {
-        const bool hasLeftOut = CopyTreeOut(
-            area, WithSeparator(IN_CheckHAFileName(UnitsOf(path).c_str())), PathOf(hostPath));
-        Require(!hasLeftOut, HAFS_INVALID_NAME);
+        CopyTreeFromKey(area, IN_CheckHAFileName(UnitsOf(path).c_str()), PathOf(hostPath));
     });
 }
 
 uint32_t HAFS_CopyHADirToHA(int device, const HAFS_TEXT *from, const HAFS_TEXT *to)
 {
     return Copy("HAFS_CopyHADirToHA", device, from, to, [&](const Area &area) {
-        CopyTree(area, WithSeparator(IN_CheckHAFileName(UnitsOf(from).c_str())),
-                 WithSeparator(IN_CheckHAFileName(UnitsOf(to).c_str())));
+        const std::u16string source = IN_CheckHAFileName(UnitsOf(from).c_str()),
+                             target = IN_CheckHAFileName(UnitsOf(to).c_str());
+        CheckIsApart(source, target);
+        CopyTreeFromKey(area, source, target);
     });
 }

@@ -196,7 +196,7 @@ uint32_t HAFS_GetFirmwareVer(int device, uint8_t *, unsigned long *)
 {
     return Export("HAFS_GetFirmwareVer", [&] {
         ConnectionOf(device);
-        throw Failure{HAFS_NOT_SUPPORTED};
+        Fail(HAFS_NOT_SUPPORTED);
     });
 }
 
@@ -204,7 +204,7 @@ uint32_t HAFS_GetFlashID(int device, uint8_t *, unsigned long *)
 {
     return Export("HAFS_GetFlashID", [&] {
         ConnectionOf(device);
-        throw Failure{HAFS_NOT_SUPPORTED};
+        Fail(HAFS_NOT_SUPPORTED);
     });
 }
 

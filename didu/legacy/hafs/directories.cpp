@@ -3,6 +3,7 @@
 #include "didu/legacy/hafs/export.h"
 
 #include <cstring>
+#include <set>
 
 namespace
 {
@@ -241,6 +242,25 @@ bool IsDirEmpty(Volume &volume, uint32_t directory)
     return true;
 }
 
+std::vector<EntryInTree> GetTree(Volume &volume, const DirectoryEntry &top)
+{
+    std::vector<EntryInTree> tree = {{top, top.name.size()}};
+    std::set<uint32_t> known = {top.data.dwFirstCluster};
+    for (size_t i = 0; i < tree.size(); ++i) {
+        const uint32_t directory = tree[i].data.dwFirstCluster;
+        if (!tree[i].IsDirectory() || (i > 0 && directory == kRootCluster))
+            continue;
+        DirectoryReader reader(volume, directory);
+        for (EntryInTree entry; reader.Next(entry); tree.push_back(entry)) {
+            const uint32_t first = entry.data.dwFirstCluster;
+            Require(first < volume.Layout().Clusters() && known.insert(first).second,
+                    HAFS_UNKNOWN_ERROR);
+            entry.pathLength = tree[i].pathLength + 1 + entry.name.size();
+        }
+    }
+    return tree;
+}
+
 DirectoryEntry HAFsCreateFile(Volume &volume, const std::u16string &fullName, uint32_t attributes)
 {
     const SplitName split = HAFsDetachPath(fullName);
@@ -260,9 +280,10 @@ DirectoryEntry HAFsCreateFile(Volume &volume, const std::u16string &fullName, ui
 
 void DeleteEntry(Volume &volume, const DirectoryEntry &entry)
 {
-    SetFileInvalid(volume, entry);
     const uint32_t first = entry.data.dwFirstCluster;
-    Require(first != kRootCluster, HAFS_UNKNOWN_ERROR); // else the whole tree would go
+    Require(first != kRootCluster, HAFS_ROOT_NOT_DELETABLE);
+    SetFileInvalid(volume, entry);
     volume.Table().FAT_FreeClusterChain(first);
+    volume.Lock().TellFreed(first);
     volume.Commit(first, ClusterTable::Anchor::First);
 }

@@ -53,6 +53,15 @@ void WriteEntryData(Volume &volume, const DirectoryEntry &entry);
 
 bool IsDirEmpty(Volume &volume, uint32_t directory);
 
+struct EntryInTree : DirectoryEntry
+{
+    size_t pathLength = 0; // units, from the beginning of the top's name
+};
+// The top with all that lies below it, each behind the directory that it is in. Refuses trees that
+// lead to one cluster twice, or to none that there is; an entry that leads to the root isn't
+// followed.
+std::vector<EntryInTree> GetTree(Volume &volume, const DirectoryEntry &top);
+
 // Makes an empty file or directory, and answers its entry. Reaches the key with the commit.
 DirectoryEntry HAFsCreateFile(Volume &volume, const std::u16string &fullName, uint32_t attributes);
 // Removes an entry from the key with everything that it has.

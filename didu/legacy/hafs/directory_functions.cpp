@@ -7,8 +7,6 @@
 namespace
 {
 
-constexpr int kDeepest = 255; // a deeper tree has no names that reach it
-
 struct HAFS_FIND_OBJ
 {
     Connection key;
@@ -25,20 +23,18 @@ HandleTable<HAFS_FIND_OBJ> &Listings()
     return listings;
 }
 
-// From the leaves to the root; each entry is gone for good before the next one.
-void DeleteTree(Volume &volume, const DirectoryEntry &directory, int depth)
+bool LeadsToRoot(const DirectoryEntry &entry)
 {
-    Require(depth < kDeepest, HAFS_UNKNOWN_ERROR);
-    while (true) {
-        DirectoryEntry entry;
-        if (!DirectoryReader(volume, directory.data.dwFirstCluster).Next(entry))
-            break;
-        if (entry.IsDirectory())
-            DeleteTree(volume, entry, depth + 1);
-        else
-            DeleteEntry(volume, entry);
-    }
-    DeleteEntry(volume, directory);
+    return entry.data.dwFirstCluster == kRootCluster;
+}
+
+// From the leaves to the root; each entry is gone for good before the next one.
+void DeleteTree(Volume &volume, const DirectoryEntry &directory)
+{
+    const std::vector<EntryInTree> tree = GetTree(volume, directory);
+    Require(std::none_of(tree.begin(), tree.end(), LeadsToRoot), HAFS_ROOT_NOT_DELETABLE);
+    for (auto entry = tree.rbegin(); entry != tree.rend(); ++entry)
+        DeleteEntry(volume, *entry);
 }
 
 // '*' stands for any end.
@@ -69,19 +65,28 @@ bool FindNext(DirectoryReader &reader, HAFS_FIND_OBJ &listing, HAFS_ENTRY &resul
 
 void CreateHiddenDirectory(const Connection &key, const std::u16string &name)
 {
-    Volume volume(key, Volume::For::Writing);
+    Volume volume(key);
     const DirectoryEntry made = HAFsCreateFile(volume, name, HAFS_ATTRIBUTE_DIRECTORY);
     volume.Commit(made.data.dwFirstCluster, ClusterTable::Anchor::Last);
 }
 
-std::vector<DirectoryEntry> ListHiddenDirectory(const Connection &key, const std::u16string &name)
+void ListHiddenDirectory(const Connection &key, const std::u16string &name,
+                         const std::function<void(const DirectoryEntry &entry)> &take)
 {
-    Volume volume(key, Volume::For::Reading);
+    Volume volume(key);
     DirectoryReader reader(volume, GetDirStartCluster(volume, name));
-    std::vector<DirectoryEntry> entries;
     for (DirectoryEntry entry; reader.Next(entry);)
-        entries.push_back(entry);
-    return entries;
+        take(entry);
+}
+
+void CheckHiddenTree(const Connection &key, const std::u16string &name)
+{
+    Volume volume(key);
+    DirectoryEntry top;
+    top.data.dwAttr = HAFS_ATTRIBUTE_DIRECTORY;
+    top.data.dwFirstCluster = GetDirStartCluster(volume, name);
+    const std::vector<EntryInTree> tree = GetTree(volume, top);
+    Require(std::none_of(tree.begin() + 1, tree.end(), LeadsToRoot), HAFS_UNKNOWN_ERROR);
 }
 
 void ForgetListings(const HAFS_DEV_INFO &key)
@@ -122,13 +127,11 @@ uint32_t HAFS_DeleteDir(int device, const HAFS_TEXT *path, unsigned long flag)
         Require(device != -1 && path && (flag == HAFS_DELETE_EMPTY || flag == HAFS_DELETE_TREE),
                 HAFS_INVALID_PARAMETER);
         const std::u16string name = CheckDirectoryName(UnitsOf(path).c_str());
-        Volume volume(ConnectionOf(device), Volume::For::Writing);
-        Require(name != u"\\", HAFS_ROOT_NOT_DELETABLE);
-        const DirectoryEntry entry = FindEntry(volume, name);
-        Require(entry.IsDirectory(), HAFS_FILE_NOT_FOUND);
-        Require(flag == HAFS_DELETE_TREE || IsDirEmpty(volume, entry.data.dwFirstCluster),
-                HAFS_DIR_NOT_EMPTY);
-        DeleteTree(volume, entry, 0);
+        Volume volume(ConnectionOf(device));
+        const uint32_t first = GetDirStartCluster(volume, name);
+        Require(first != kRootCluster, HAFS_ROOT_NOT_DELETABLE);
+        Require(flag == HAFS_DELETE_TREE || IsDirEmpty(volume, first), HAFS_DIR_NOT_EMPTY);
+        DeleteTree(volume, FindEntry(volume, name));
     });
 }
 
@@ -146,7 +149,7 @@ uint32_t HAFS_FindFirstFile(int device, const HAFS_TEXT *pattern, void **find, H
         listing.directory = std::move(split.directory);
         listing.pattern = std::move(split.name);
         listing.key = ConnectionOf(device);
-        Volume volume(listing.key, Volume::For::Reading);
+        Volume volume(listing.key);
         listing.cluster = GetDirStartCluster(volume, listing.directory);
         listing.generation = volume.Generation();
         DirectoryReader reader(volume, listing.cluster);
@@ -160,7 +163,7 @@ uint32_t HAFS_FindNextFile(void *find, HAFS_ENTRY *entry)
     return Export("HAFS_FindNextFile", [&] {
         const std::shared_ptr<HAFS_FIND_OBJ> listing = Listings().Find(find);
         Require(listing && entry, HAFS_INVALID_PARAMETER);
-        Volume volume(listing->key, Volume::For::Reading, Volume::Header::Known);
+        Volume volume(listing->key, Volume::Header::Known);
         // Another directory may have come to the place of this one.
         Require(listing->generation == volume.Generation() ||
                     GetDirStartCluster(volume, listing->directory) == listing->cluster,

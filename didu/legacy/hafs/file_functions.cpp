@@ -47,7 +47,7 @@ HAFS_FILE_INFO OpenHiddenFile(const Connection &key, const std::u16string &name,
     file.isReadOnly = flags == HAFS_OPEN_READ_ONLY;
     file.fullName = name;
     const bool creates = flags == HAFS_OPEN_CREATE;
-    Volume volume(file.key, creates ? Volume::For::Writing : Volume::For::Reading);
+    Volume volume(file.key);
     DirectoryEntry entry;
     if (creates) {
         entry = HAFsCreateFile(volume, name, 0);
@@ -55,20 +55,13 @@ HAFS_FILE_INFO OpenHiddenFile(const Connection &key, const std::u16string &name,
     } else {
         entry = FindEntry(volume, name);
         Require(!entry.IsDirectory(), HAFS_NOT_PERMITTED);
+        if (!file.isReadOnly) // who writes along a chain without end would overwrite the beginning
+            volume.Table().Chain(entry.data.dwFirstCluster);
     }
     file.dwStartCluster = entry.data.dwFirstCluster;
     file.dwFileLength = entry.data.dwFileLen;
     file.generation = volume.Generation();
     return file;
-}
-
-void DeleteHiddenFile(const Connection &key, const std::u16string &name)
-{
-    Volume volume(key, Volume::For::Writing);
-    const DirectoryEntry entry = FindEntry(volume, name);
-    Require(!entry.IsDirectory() || IsDirEmpty(volume, entry.data.dwFirstCluster),
-            HAFS_DIR_NOT_EMPTY);
-    DeleteEntry(volume, entry);
 }
 
 void ForgetOpenFiles(const HAFS_DEV_INFO &key)
@@ -169,7 +162,12 @@ uint32_t HAFS_DeleteFile(int device, const HAFS_TEXT *path)
 {
     return Export("HAFS_DeleteFile", [&] {
         Require(device != -1 && path, HAFS_INVALID_PARAMETER);
-        DeleteHiddenFile(ConnectionOf(device), IN_CheckHAFileName(UnitsOf(path).c_str()));
+        const std::u16string name = IN_CheckHAFileName(UnitsOf(path).c_str());
+        Volume volume(ConnectionOf(device));
+        const DirectoryEntry entry = FindEntry(volume, name);
+        Require(!entry.IsDirectory() || IsDirEmpty(volume, entry.data.dwFirstCluster),
+                HAFS_DIR_NOT_EMPTY);
+        DeleteEntry(volume, entry);
     });
 }
 
@@ -180,10 +178,15 @@ uint32_t HAFS_RenameFile(int device, const HAFS_TEXT *oldPath, const HAFS_TEXT *
         const SplitName from = HAFsDetachPath(CheckDirectoryName(UnitsOf(oldPath).c_str())),
                         to = HAFsDetachPath(CheckDirectoryName(UnitsOf(newPath).c_str()));
         Require(from.directory == to.directory, HAFS_INVALID_PARAMETER);
-        Volume volume(ConnectionOf(device), Volume::For::Writing);
+        Volume volume(ConnectionOf(device));
         const uint32_t directory = GetDirStartCluster(volume, from.directory);
         const DirectoryEntry entry = GetDirEntry(volume, directory, from.name);
         Require(!HasEntry(volume, directory, to.name), HAFS_FILE_EXISTS);
+        if (to.name.size() > from.name.size()) {
+            const size_t more = from.directory.size() + to.name.size() - from.name.size();
+            for (const EntryInTree &below : GetTree(volume, entry))
+                Require(more + below.pathLength <= kLongestName, HAFS_NAME_TOO_LONG);
+        }
         AddFileEntry(volume, directory, to.name, entry.data);
         SetFileInvalid(volume, entry);
         volume.Commit(directory, ClusterTable::Anchor::Last);

@@ -6,15 +6,18 @@
 
 DirectoryEntry HAFS_FILE_INFO::LookAgain(Volume &volume)
 {
+    // A new file of this name may have come to the same place.
+    Require(!volume.Lock().IsFreedSince(generation, dwStartCluster), HAFS_FILE_NOT_FOUND);
     const DirectoryEntry entry = FindEntry(volume, fullName);
     Require(!entry.IsDirectory() && entry.data.dwFirstCluster == dwStartCluster,
             HAFS_FILE_NOT_FOUND);
-    // What this object has added counts, unless somebody cut it off in the meantime.
+    // What this object has added counts, unless somebody cut it off in the meantime. Older programs
+    // don't tell of that, but then clusters are missing.
     const uint64_t room =
         volume.Table().Chain(dwStartCluster).size() * volume.Layout().ClusterLength() - 1;
-    const uint32_t own = hasGrown ? dwFileLength : 0;
-    dwFileLength =
-        std::max(entry.data.dwFileLen, static_cast<uint32_t>(std::min<uint64_t>(own, room)));
+    const bool isOwnLength = hasGrown && !volume.Lock().IsCutSince(generation, dwStartCluster);
+    const uint64_t own = isOwnLength ? std::min<uint64_t>(dwFileLength, room) : 0;
+    dwFileLength = std::max(entry.data.dwFileLen, static_cast<uint32_t>(own));
     generation = volume.Generation();
     return entry;
 }
@@ -27,13 +30,13 @@ void HAFS_FILE_INFO::KeepUp(Volume &volume)
 
 void HAFS_FILE_INFO::KeepUp()
 {
-    Volume volume(key, Volume::For::Reading);
+    Volume volume(key);
     KeepUp(volume);
 }
 
 uint32_t HAFS_FILE_INFO::ReadFile(uint8_t *data, uint32_t length)
 {
-    Volume volume(key, Volume::For::Reading, Volume::Header::Known);
+    Volume volume(key, Volume::Header::Known);
     KeepUp(volume);
     Require(dwByteOffset < dwFileLength, HAFS_END_OF_FILE);
     length = std::min(length, dwFileLength - dwByteOffset);
@@ -62,7 +65,7 @@ uint32_t HAFS_FILE_INFO::ReadFile(uint8_t *data, uint32_t length)
 
 void HAFS_FILE_INFO::WriteFile(const uint8_t *data, uint32_t length)
 {
-    Volume volume(key, Volume::For::Writing, Volume::Header::Known);
+    Volume volume(key, Volume::Header::Known);
     KeepUp(volume);
     ClusterTable &table = volume.Table();
     const size_t clusterLength = volume.Layout().ClusterLength();
@@ -75,48 +78,48 @@ void HAFS_FILE_INFO::WriteFile(const uint8_t *data, uint32_t length)
     if (place < needed)
         table.AddNewClusterToChain(last, table.FAT_FindBlankClusterChain(last, needed - place)[0]);
 
-    WriteClusters(volume, end, data, length);
+    WriteClusters(volume, (uint64_t{place} + 1) * clusterLength, data, length);
     volume.Commit(last, ClusterTable::Anchor::Last);
     hasGrown |= end > dwFileLength;
     dwFileLength = std::max(dwFileLength, end);
     dwByteOffset = end;
 }
 
-// Everything from the position to the end; a gap in front of it becomes zeros.
-void HAFS_FILE_INFO::WriteClusters(Volume &volume, uint32_t end, const uint8_t *data,
+// A gap in front of the position becomes zeros. Whatever else the clusters hold stays: others may
+// have appended it, and not told its length yet. Only clusters behind the old room are new.
+void HAFS_FILE_INFO::WriteClusters(Volume &volume, uint64_t oldRoom, const uint8_t *data,
                                    uint32_t length)
 {
     const Geometry &layout = volume.Layout();
     const size_t clusterLength = layout.ClusterLength(), pageLength = layout.PageLength();
-    uint32_t place = static_cast<uint32_t>(std::min(dwFileLength, dwByteOffset) / clusterLength);
+    const uint64_t start = dwByteOffset, end = start + length;
+    const uint64_t begin = std::min<uint64_t>(dwFileLength, start);
+    auto place = static_cast<uint32_t>(begin / clusterLength);
     uint32_t cluster = volume.Table().Follow(dwStartCluster, place);
-    const uint64_t start = end - length;
     for (uint64_t at = place * clusterLength; at < end; at += clusterLength) {
-        const size_t live = at < dwFileLength ? std::min(dwFileLength - at, clusterLength) : 0;
-        const size_t from = start > at ? std::min<uint64_t>(start - at, clusterLength) : 0,
-                     to = std::min(end - at, clusterLength);
+        const auto within = [&](uint64_t position) {
+            return position > at ? std::min<uint64_t>(position - at, clusterLength) : 0;
+        };
+        const size_t gap = within(begin), from = within(start), to = within(end);
+        const bool isLive = at < dwFileLength;
         const uint32_t sector = layout.SectorOfCluster(cluster);
-        Bytes content(clusterLength);
-        if (live > 0 && (from > 0 || to < live)) {
-            content = volume.Changes().PLP_ReadData(sector, clusterLength);
-            std::fill(content.begin() + static_cast<std::ptrdiff_t>(live), content.end(),
-                      uint8_t{0}); // what deleted files have left
-        }
+        Bytes content(isLive ? clusterLength : (to + pageLength - 1) / pageLength * pageLength);
+        if (at < oldRoom && (gap > 0 || to < content.size()))
+            content = volume.Changes().PLP_ReadData(sector, content.size());
+        std::fill(content.data() + gap, content.data() + from, uint8_t{0});
         if (from < to)
             memcpy(&content[from], data + (at + from - start), to - from);
-        if (live > 0) {
+        if (isLive)
             volume.Changes().PLP_AddPLPE(sector, std::move(content), false);
-        } else {
-            content.resize((to + pageLength - 1) / pageLength * pageLength);
+        else
             volume.Changes().WriteDirectly(sector, content);
-        }
         cluster = volume.Table().IN_FindNextCluster(cluster);
     }
 }
 
 void HAFS_FILE_INFO::Truncate(uint32_t length)
 {
-    Volume volume(key, Volume::For::Writing);
+    Volume volume(key);
     DirectoryEntry entry = LookAgain(volume);
     Require(length <= dwFileLength && length >= dwByteOffset, HAFS_INVALID_PARAMETER);
     entry.data.dwFileLen = length;
@@ -133,6 +136,7 @@ void HAFS_FILE_INFO::Truncate(uint32_t length)
         table.IN_SetEndCluster(last);
     }
     volume.Commit(last, ClusterTable::Anchor::First);
+    volume.Lock().TellCut(dwStartCluster);
     dwFileLength = length;
     hasGrown = false;
     generation = volume.Generation();
@@ -142,11 +146,17 @@ void HAFS_FILE_INFO::IN_Flush_File_Len()
 {
     if (!hasGrown)
         return;
-    Volume volume(key, Volume::For::Writing, Volume::Header::Known);
+    Volume volume(key, Volume::Header::Known);
     DirectoryEntry entry = LookAgain(volume);
     if (dwFileLength == entry.data.dwFileLen)
         return;
     entry.data.dwFileLen = dwFileLength;
     WriteEntryData(volume, entry);
     volume.Commit(dwStartCluster, ClusterTable::Anchor::Last);
+}
+
+void HAFS_FILE_INFO::Delete()
+{
+    Volume volume(key);
+    DeleteEntry(volume, LookAgain(volume));
 }

@@ -2,6 +2,8 @@
 
 #include "didu/legacy/hafs/directories.h"
 
+#include <functional>
+
 // An open file. One thread at a time uses it.
 struct HAFS_FILE_INFO
 {
@@ -20,19 +22,22 @@ struct HAFS_FILE_INFO
     void KeepUp();
     void Truncate(uint32_t length);
     void IN_Flush_File_Len(); // if it has grown
+    void Delete();            // never another file that has its name by now
 
 private:
     void KeepUp(Volume &volume);
     DirectoryEntry LookAgain(Volume &volume);
-    void WriteClusters(Volume &volume, uint32_t end, const uint8_t *data, uint32_t length);
+    void WriteClusters(Volume &volume, uint64_t oldRoom, const uint8_t *data, uint32_t length);
 };
 
 // With the flags of HAFS_OpenFile. Whoever wrote has to store the length in the end.
 HAFS_FILE_INFO OpenHiddenFile(const Connection &key, const std::u16string &name,
                               unsigned long flags);
-void DeleteHiddenFile(const Connection &key, const std::u16string &name);
 void CreateHiddenDirectory(const Connection &key, const std::u16string &name);
-std::vector<DirectoryEntry> ListHiddenDirectory(const Connection &key, const std::u16string &name);
+void ListHiddenDirectory(const Connection &key, const std::u16string &name,
+                         const std::function<void(const DirectoryEntry &entry)> &take);
+// Refuses a directory from which something leads back, so that a copy would never end.
+void CheckHiddenTree(const Connection &key, const std::u16string &name);
 
 // Their handles are stale from now on.
 void ForgetOpenFiles(const HAFS_DEV_INFO &key);

@@ -39,6 +39,7 @@ void HAFSFormat(const Connection &key, bool wipesFiles, const uint8_t *areaKey)
         const SharedTable shared(key->szDevSN, key->szDevName, layout.TableLength(),
                                  lock.facts.sharedTable);
         Journal journal(key->hDevice, layout, lock);
+        lock.TellFreed(kRootCluster);
         journal.Clear();
         if (areaKey) {
             Check(COM_SetHAKey(key->hDevice, areaKey, kAreaKeyLength));

@@ -13,7 +13,8 @@
  *
  * Any thread may call, and several programs may use a key at once. One file or listing serves one
  * thread at a time; its handle ends with the connection. What a file gained in length is stored
- * when it is closed, everything else at once.
+ * when it is closed, everything else at once. Who has a file open that is deleted gets
+ * HAFS_FILE_NOT_FOUND, whatever has its name by then.
  *
  * /etc/didu/legacykey.ini holds what the library and the keys know both; DIDU_LEGACYKEY_SETTINGS
  * names another file. Without it no PIN can be verified: HAFS_NOT_INITIALIZED. */
@@ -137,7 +138,8 @@ uint32_t HAFS_FindClose(void *find);
  *
  * The first failure ends a copy, also a host file's name that the area can't keep; what was copied
  * before stays. On the way to the host, entries whose names can't be kept there are left out, the
- * rest is copied, and the result then says HAFS_INVALID_NAME. */
+ * rest is copied, and the result then says HAFS_INVALID_NAME. A damaged key may have folders that
+ * lead back to others: that is HAFS_UNKNOWN_ERROR. */
 
 uint32_t HAFS_CopyHostFileToHA(int device, const char *hostPath, const HAFS_TEXT *path);
 uint32_t HAFS_CopyHAFileToHost(int device, const HAFS_TEXT *path, const char *hostPath);

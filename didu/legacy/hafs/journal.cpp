@@ -5,6 +5,7 @@
 #include "didu/legacy/hafs/key_commands.h"
 
 #include <cstring>
+#include <random>
 
 namespace
 {
@@ -39,12 +40,13 @@ bool Journal::PageIsKnown()
 {
     m_page.resize(m_geometry.PageLength());
     Check(COM_ReadData(m_device, m_geometry.dwPLPAStartSec, m_page.data(), m_page.size()));
-    return memcmp(m_page.data(), m_lock.facts.journal, kDigestField) == 0;
+    return !PageIsEmpty() && memcmp(m_page.data(), m_lock.facts.journal, kDigestField) == 0;
 }
 
 bool Journal::PageIsEmpty() const
 {
-    return std::all_of(m_page.begin(), m_page.end(), [](uint8_t byte) { return byte == 0; });
+    return std::all_of(m_page.begin(), m_page.begin() + kDigestField,
+                       [](uint8_t byte) { return byte == 0; });
 }
 
 void Journal::AcknowledgePage()
@@ -87,13 +89,15 @@ void Journal::PLP_Recovery()
         if (copy != target)
             Write(entry.dwDataAddress, copy);
     }
-    if (!entries.empty())
+    if (!entries.empty() || PageIsEmpty())
         Clear();
 }
 
 void Journal::Clear()
 {
     m_page.assign(m_geometry.PageLength(), 0);
+    std::random_device random;
+    std::generate_n(m_page.begin(), kDigestField, [&] { return static_cast<uint8_t>(random()); });
     Write(m_geometry.dwPLPAStartSec, m_page);
     AcknowledgePage();
 }

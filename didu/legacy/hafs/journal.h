@@ -18,9 +18,9 @@ public:
     {
     }
 
-    // Reads the journal page. False when somebody has written it who doesn't know the facts.
+    // Reads the journal page. False when somebody has written it who doesn't know the facts: older
+    // programs leave it empty, and so do other machines.
     bool PageIsKnown();
-    bool PageIsEmpty() const;
     void AcknowledgePage();
     // Finishes what the page tells of, and clears it.
     void PLP_Recovery();
@@ -33,7 +33,8 @@ public:
 
     // Past the journal, for places that nothing on the key refers to.
     void WriteDirectly(uint32_t sector, const Bytes &data);
-    // Nothing that was written before will be repeated.
+    // Nothing that was written before will be repeated. Leaves a mark that no other key and no
+    // other time has, and that nobody takes for a digest.
     void Clear();
 
 private:
@@ -43,6 +44,7 @@ private:
         Bytes data;
         bool isTable;
     };
+    bool PageIsEmpty() const;
     std::vector<HAFS_PLPE> Entries() const; // of the page on the key, when it counts
     bool IsOnPage(uint32_t sector, size_t length) const;
     void Write(uint32_t sector, const Bytes &data);

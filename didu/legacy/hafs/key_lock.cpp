@@ -1,9 +1,32 @@
 #include "didu/legacy/hafs/key_lock.h"
 
+#include "didu/legacy/hafs/export.h"
+
 #include <algorithm>
+#include <chrono>
 
 namespace
 {
+
+#ifdef _WIN32
+constexpr uint32_t kMagic = 0x31464857; // of this layout
+#else
+constexpr uint32_t kMagic = 0x31464853;
+#endif
+
+// After a restart nothing is known of a key. Nobody mistakes this beginning for an earlier one.
+uint64_t FirstGeneration()
+{
+    return static_cast<uint64_t>(std::chrono::system_clock::now().time_since_epoch().count());
+}
+
+// The root's place is the first one, which always has room.
+size_t PlaceOfFate(uint32_t cluster)
+{
+    constexpr uint32_t kPlaces = 8192;
+    const size_t place = cluster == 0 ? 0 : 1 + cluster % kPlaces;
+    return sizeof(KeyFacts) + place * sizeof(ClusterFate);
+}
 
 bool AreSame(const KeyFacts::User &one, const KeyFacts::User &other)
 {
@@ -13,6 +36,53 @@ bool AreSame(const KeyFacts::User &one, const KeyFacts::User &other)
 } // namespace
 
 const std::string KeyLock::Global = "A5E4CDE06E7075FE";
+
+void KeyLock::Load()
+{
+    if (Read(0, &facts, sizeof facts) && facts.magic == kMagic)
+        return;
+    facts = {};
+    facts.magic = kMagic;
+    facts.generation = FirstGeneration();
+    Store();
+}
+
+void KeyLock::Store()
+{
+    Require(Write(0, &facts, sizeof facts), HAFS_DEV_NOT_READY);
+}
+
+ClusterFate KeyLock::FateOf(uint32_t cluster) const
+{
+    ClusterFate fate{};
+    const bool isKnown = Read(PlaceOfFate(cluster), &fate, sizeof fate) && fate.cluster == cluster;
+    return isKnown ? fate : ClusterFate{cluster, 0, 0};
+}
+
+bool KeyLock::IsFreedSince(uint64_t generation, uint32_t cluster) const
+{
+    return std::max(FateOf(cluster).freed, FateOf(0).freed) > generation;
+}
+
+bool KeyLock::IsCutSince(uint64_t generation, uint32_t cluster) const
+{
+    return FateOf(cluster).cut > generation;
+}
+
+void KeyLock::TellFreed(uint32_t cluster)
+{
+    ClusterFate fate = FateOf(cluster);
+    fate.freed = facts.generation + 1;
+    if (!Write(PlaceOfFate(cluster), &fate, sizeof fate) && cluster != 0)
+        TellFreed(0); // no room: better all open files are gone than that one becomes another
+}
+
+void KeyLock::TellCut(uint32_t cluster)
+{
+    ClusterFate fate = FateOf(cluster);
+    fate.cut = facts.generation;
+    Write(PlaceOfFate(cluster), &fate, sizeof fate);
+}
 
 uint32_t KeyLock::StrikeDeadUsers()
 {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -14,15 +15,15 @@ struct KeyFacts
     enum Semaphore : uint32_t
     {
         None,
-        Trying,  // has it, or nobody
+        Trying,  // has it, or nobody, or an older program that has died
         Waiting, // an older program has it
         Held
     } semaphore;
     uint32_t isDirty;     // somebody has begun to change the key, and hasn't finished
     uint32_t sharedTable; // which memory was filled with the cluster table; 0: none yet
     uint64_t generation;  // another one when a directory changed or clusters came free
-    // Digest of the journal page that was written last: it tells whether somebody changed the key
-    // who doesn't know these facts.
+    // How the journal page begins that was written last, with a digest or a mark: it tells whether
+    // somebody changed the key who doesn't know these facts.
     uint8_t journal[32];
     struct User
     {
@@ -30,6 +31,14 @@ struct KeyFacts
         uint32_t reserved;
         uint64_t start; // when the process began; its number may come again
     } users[128];       // who counts himself in the shared table; a process may be there twice
+};
+
+// What became of the data that began at a cluster, in the same file. The root's are freed when the
+// area is formatted, and all others with them.
+struct ClusterFate
+{
+    uint64_t cluster;    // in a large area several share a place: the last one has it
+    uint64_t freed, cut; // generations; 0: never
 };
 
 // Holds a key's hidden area for one thread of one process. Programs with older copies of the
@@ -55,6 +64,13 @@ public:
     KeyFacts facts{};
     void Store();
 
+    // Who has a file open since an earlier generation must know. That it is freed has to be told
+    // first, for the next generation, so that nobody misses it when this program dies.
+    bool IsFreedSince(uint64_t generation, uint32_t cluster) const;
+    bool IsCutSince(uint64_t generation, uint32_t cluster) const;
+    void TellFreed(uint32_t cluster);
+    void TellCut(uint32_t cluster);
+
     // Strikes out users whose processes have ended, and answers how many.
     uint32_t StrikeDeadUsers();
     uint32_t Users() const;
@@ -68,6 +84,9 @@ public:
 private:
     struct System; // what is held there
     void Load();
+    ClusterFate FateOf(uint32_t cluster) const;
+    bool Read(size_t offset, void *data, size_t length) const;
+    bool Write(size_t offset, const void *data, size_t length);
 
     const std::string m_name;
     const std::unique_ptr<System> m_system;
@@ -76,8 +95,6 @@ private:
 // What each system answers for itself.
 KeyFacts::User ThisUser();
 bool IsAlive(const KeyFacts::User &user);
-// After a restart nothing is known of a key, and nobody mistakes this beginning for another one.
-uint64_t FirstGeneration();
 
 // How things that belong to a key are called in the system.
 std::string SharedNameOf(const std::string &serial);

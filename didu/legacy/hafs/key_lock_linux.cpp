@@ -2,6 +2,7 @@
 #include "didu/legacy/hafs/export.h"
 #include "didu/legacy/hafs/key_lock.h"
 #include "didu/shared/shared_file.h"
+#include "didu/shared/unlock_at_end_linux.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -11,17 +12,16 @@
 #include <ctime>
 #include <fcntl.h>
 #include <semaphore.h>
-#include <sys/file.h>
-#include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 namespace
 {
 
-constexpr uint32_t kMagic = 0x31464853; // of this layout
 // Whoever holds the semaphore alone is an older program. It may format a large key, or be dead.
 constexpr time_t kPatienceInSeconds = 600, kPatienceWithTheDeadInSeconds = 10;
+
+constexpr off_t kReserved = sizeof(KeyFacts) + sizeof(ClusterFate); // the root's
 
 uint64_t StartOf(int32_t process)
 {
@@ -81,7 +81,7 @@ int LockFile(const std::string &name, KeyLock::Patience patience)
     const int operation = LOCK_EX | (patience == KeyLock::Patience::GivesUp ? LOCK_NB : 0);
     while (true) {
         FileDescriptor file(OpenSharedFile(name, [](int made) {
-            return posix_fallocate(made, 0, sizeof(KeyFacts)) == 0; // else elsewhere
+            return posix_fallocate(made, 0, kReserved) == 0; // else elsewhere
         }));
         if (!file.IsOpen())
             return -1;
@@ -99,11 +99,11 @@ int LockFile(const std::string &name, KeyLock::Patience patience)
 
 struct KeyLock::System
 {
+    explicit System(int lockedFile) : file(lockedFile) {}
     ~System()
     {
         if (semaphore != SEM_FAILED)
             sem_close(semaphore);
-        close(file);
     }
     // For the next one, should this process die.
     void Note(KeyFacts::Semaphore state) const
@@ -111,42 +111,45 @@ struct KeyLock::System
         if (pwrite(file, &state, sizeof state, offsetof(KeyFacts, semaphore)) < 0)
             return; // he will wait a little longer
     }
-    void TakeSemaphore(const std::string &name, KeyFacts::Semaphore left, Patience patience);
-    void WaitForOlderPrograms(KeyFacts::Semaphore left, Patience patience);
+    // False when it was taken from an older program that must be dead.
+    bool TakeSemaphore(const std::string &name, KeyFacts::Semaphore left, Patience patience);
+    bool WaitForOlderPrograms(KeyFacts::Semaphore left, Patience patience);
 
-    int file = -1;
+    const FileDescriptor file;
+    const UnlockAtEnd unlock{file};
     sem_t *semaphore = SEM_FAILED;
 };
 
-void KeyLock::System::TakeSemaphore(const std::string &name, KeyFacts::Semaphore left,
+bool KeyLock::System::TakeSemaphore(const std::string &name, KeyFacts::Semaphore left,
                                     Patience patience)
 {
     semaphore = OpenSemaphore(name);
     Require(semaphore != SEM_FAILED, HAFS_DEV_NOT_READY);
     // We have the lock, so whoever left a note behind is dead.
     if (left == KeyFacts::Held) {
-        sem_trywait(semaphore); // in case it was given back already
         sem_post(semaphore);
+        left = KeyFacts::None;
     }
     Note(KeyFacts::Trying);
-    if (sem_trywait(semaphore) != 0)
-        WaitForOlderPrograms(left, patience);
+    const bool isGiven = sem_trywait(semaphore) == 0 || WaitForOlderPrograms(left, patience);
+    while (sem_trywait(semaphore) == 0) { // it was given back twice: for the dead, too
+    }
     Note(KeyFacts::Held);
+    return isGiven;
 }
 
-void KeyLock::System::WaitForOlderPrograms(KeyFacts::Semaphore left, Patience patience)
+bool KeyLock::System::WaitForOlderPrograms(KeyFacts::Semaphore left, Patience patience)
 {
     const bool hasDied = left == KeyFacts::Trying;
     Note(hasDied ? left : KeyFacts::Waiting);
     const time_t seconds = hasDied ? kPatienceWithTheDeadInSeconds : kPatienceInSeconds;
     if (WaitFor(semaphore, patience == Patience::GivesUp ? 0 : seconds))
-        return;
+        return true;
     // Nobody else gives it back then.
-    const bool isForsaken = hasDied || left == KeyFacts::Waiting;
-    if (isForsaken && patience == Patience::Waits)
-        return;
-    Note(isForsaken ? left : KeyFacts::None);
-    throw Failure{HAFS_DEV_NOT_READY};
+    if ((hasDied || left == KeyFacts::Waiting) && patience == Patience::Waits)
+        return false;
+    Note(patience == Patience::Waits ? KeyFacts::Trying : left);
+    Fail(HAFS_DEV_NOT_READY);
 }
 
 bool IsAlive(const KeyFacts::User &user)
@@ -162,14 +165,6 @@ KeyFacts::User ThisUser()
     return {getpid(), 0, StartOf(getpid())};
 }
 
-uint64_t FirstGeneration()
-{
-    uint64_t random = 0;
-    if (getrandom(&random, sizeof random, 0) != sizeof random)
-        random = static_cast<uint64_t>(time(nullptr)) << 32;
-    return random;
-}
-
 std::string SharedNameOf(const std::string &serial)
 {
     std::string name = "SDFAFS_MEM_MAPING_MUTEX_F9921C8FB68A_" + serial;
@@ -178,13 +173,16 @@ std::string SharedNameOf(const std::string &serial)
 }
 
 KeyLock::KeyLock(const std::string &serial, Patience patience)
-    : m_name(SharedNameOf(serial)), m_system(std::make_unique<System>())
+    : m_name(SharedNameOf(serial)), m_system(std::make_unique<System>(LockFile(m_name, patience)))
 {
-    m_system->file = LockFile(m_name, patience);
-    Require(m_system->file >= 0, HAFS_DEV_NOT_READY);
+    Require(m_system->file.IsOpen(), HAFS_DEV_NOT_READY);
     Load();
-    m_system->TakeSemaphore(m_name, facts.semaphore, patience);
+    const bool isGiven = m_system->TakeSemaphore(m_name, facts.semaphore, patience);
     facts.semaphore = KeyFacts::Held;
+    if (!isGiven) { // the dead may have changed the shared table, and not the key
+        facts.isDirty = 1;
+        Store();
+    }
 }
 
 KeyLock::~KeyLock()
@@ -193,20 +191,16 @@ KeyLock::~KeyLock()
     m_system->Note(KeyFacts::None); // who dies right before this only has the next one look again
 }
 
-void KeyLock::Load()
+bool KeyLock::Read(size_t offset, void *data, size_t length) const
 {
-    const ssize_t length = pread(m_system->file, &facts, sizeof facts, 0);
-    if (length == sizeof facts && facts.magic == kMagic)
-        return;
-    facts = {};
-    facts.magic = kMagic;
-    facts.generation = FirstGeneration();
-    Store();
+    return pread(m_system->file, data, length, static_cast<off_t>(offset)) ==
+           static_cast<ssize_t>(length);
 }
 
-void KeyLock::Store()
+bool KeyLock::Write(size_t offset, const void *data, size_t length)
 {
-    Require(pwrite(m_system->file, &facts, sizeof facts, 0) == sizeof facts, HAFS_DEV_NOT_READY);
+    return pwrite(m_system->file, data, length, static_cast<off_t>(offset)) ==
+           static_cast<ssize_t>(length);
 }
 
 void KeyLock::SEMMutexDestroy()

@@ -8,15 +8,13 @@
 namespace
 {
 
-constexpr uint32_t kMagic = 0x31464857; // of this layout
-
 // The system tells which process ended with the mutex in its hands, and then it is free.
 WindowsHandle LockMutex(const std::string &name, DWORD patience)
 {
     ForEverybody everybody;
     WindowsHandle mutex(CreateMutexA(everybody.Get(), FALSE, name.c_str()));
     if (!mutex.IsOpen())
-        throw Failure{static_cast<uint32_t>(GetLastError())};
+        Fail(static_cast<uint32_t>(GetLastError()));
     const DWORD result = WaitForSingleObject(mutex.Get(), patience);
     Require(result == WAIT_OBJECT_0 || result == WAIT_ABANDONED, HAFS_DEV_NOT_READY);
     return mutex;
@@ -36,13 +34,11 @@ uint64_t StartOf(HANDLE process)
     return uint64_t(start.dwHighDateTime) << 32 | start.dwLowDateTime;
 }
 
-bool Move(HANDLE file, KeyFacts &facts, bool writes)
+OVERLAPPED At(size_t offset)
 {
-    OVERLAPPED beginning{};
-    DWORD done = 0;
-    const BOOL result = writes ? WriteFile(file, &facts, sizeof facts, &done, &beginning)
-                               : ReadFile(file, &facts, sizeof facts, &done, &beginning);
-    return result && done == sizeof facts;
+    OVERLAPPED place{};
+    place.Offset = static_cast<DWORD>(offset);
+    return place;
 }
 
 } // namespace
@@ -72,13 +68,6 @@ KeyFacts::User ThisUser()
     return {static_cast<int32_t>(GetCurrentProcessId()), 0, StartOf(GetCurrentProcess())};
 }
 
-uint64_t FirstGeneration()
-{
-    FILETIME now;
-    GetSystemTimeAsFileTime(&now);
-    return uint64_t(now.dwHighDateTime) << 32 | now.dwLowDateTime;
-}
-
 std::string SharedNameOf(const std::string &serial)
 {
     std::string name = "SDFAFS_MEM_MAPING_MUTEX_F9921C8FB68A_" + serial;
@@ -102,18 +91,20 @@ KeyLock::KeyLock(const std::string &serial, Patience patience)
 
 KeyLock::~KeyLock() = default;
 
-void KeyLock::Load()
+bool KeyLock::Read(size_t offset, void *data, size_t length) const
 {
-    if (Move(m_system->file.Get(), facts, false) && facts.magic == kMagic)
-        return;
-    facts = {};
-    facts.magic = kMagic;
-    facts.generation = FirstGeneration();
+    OVERLAPPED place = At(offset);
+    DWORD done = 0;
+    return ReadFile(m_system->file.Get(), data, static_cast<DWORD>(length), &done, &place) &&
+           done == length;
 }
 
-void KeyLock::Store()
+bool KeyLock::Write(size_t offset, const void *data, size_t length)
 {
-    Require(Move(m_system->file.Get(), facts, true), HAFS_DEV_NOT_READY);
+    OVERLAPPED place = At(offset);
+    DWORD done = 0;
+    return WriteFile(m_system->file.Get(), data, static_cast<DWORD>(length), &done, &place) &&
+           done == length;
 }
 
 void KeyLock::SEMMutexDestroy() {} // the mutex goes with the last program that has it open

@@ -39,9 +39,13 @@ void *Attach(int segment)
 }
 
 // Its file was deleted, and a later one may lead there again. Whoever finds it then must see that
-// nobody uses it.
-void GiveUp(int segment)
+// nobody uses it. Anybody may have written that number: other memory isn't ours to touch.
+void GiveUp(int segment, size_t size)
 {
+    shmid_ds status;
+    if (shmctl(segment, IPC_STAT, &status) != 0 || status.shm_segsz != size ||
+        static_cast<unsigned>(status.shm_perm.__key) >> 24 != kProject)
+        return;
     if (void *const memory = Attach(segment)) {
         *static_cast<uint32_t *>(memory) = 0;
         shmdt(memory);
@@ -71,7 +75,7 @@ SharedTable::SharedTable(const std::string &serial, const std::string &, size_t 
     m_id = static_cast<uint32_t>(segment) + 1;
     m_isNew = filled != m_id;
     if (m_isNew && filled != 0)
-        GiveUp(static_cast<int>(filled - 1));
+        GiveUp(static_cast<int>(filled - 1), size);
     if (m_isNew)
         filled = 0;
 }

@@ -80,7 +80,7 @@ void LoadTransport()
         return;
     }
     FreeLibrary(library);
-    throw Failure{HAFS_UNKNOWN_ERROR};
+    Fail(HAFS_UNKNOWN_ERROR);
 }
 
 unsigned long DIduSCListDevs(char *pszDrives, unsigned long *pulDrivesLen,

@@ -8,7 +8,7 @@ namespace
 constexpr size_t kMostKeptClusters = 16; // of directories
 }
 
-Volume::Volume(Connection key, For purpose, Header header, bool isMounting)
+Volume::Volume(Connection key, Header header, bool isMounting)
     : m_key(std::move(key)), m_lock(m_key->szDevSN)
 {
     // Who connected before the PIN was verified finds the file system only now.
@@ -21,9 +21,8 @@ Volume::Volume(Connection key, For purpose, Header header, bool isMounting)
     m_journal = std::make_unique<Journal>(m_key->hDevice, Layout(), m_lock);
 
     // Others may have changed the key since: a program that died over it, one with an older copy of
-    // the library, another machine. An empty journal page can't tell, which matters to who writes.
-    const bool isKnown =
-        m_journal->PageIsKnown() && (purpose == For::Reading || !m_journal->PageIsEmpty());
+    // the library, another machine.
+    const bool isKnown = m_journal->PageIsKnown();
     const bool mustRefresh =
         isMounting || isFirst || !isKnown || m_lock.facts.isDirty || m_shared->IsNew();
     Join();

@@ -8,30 +8,26 @@
 class Volume
 {
 public:
-    enum class For
-    {
-        Reading,
-        Writing
-    };
     enum class Header
     {
         Read, // again: another program may have formatted the key, or logged out
         Known // from the last time
     };
-    Volume(Connection key, For purpose, Header header = Header::Read)
-        : Volume(std::move(key), purpose, header, false)
+    explicit Volume(Connection key, Header header = Header::Read)
+        : Volume(std::move(key), header, false)
     {
     }
 
     // For a key that was just connected or whose PIN was verified: it may come from another
     // machine. Replays the journal and reads the cluster table anew.
-    static void Mount(const Connection &key) { Volume(key, For::Writing, Header::Read, true); }
+    static void Mount(const Connection &key) { Volume(key, Header::Read, true); }
     // Ends this process's part in the sharing.
     static void Leave(HAFS_DEV_INFO &key, KeyLock::Patience patience = KeyLock::Patience::Waits);
 
     const Geometry &Layout() const { return *m_key->FatInfo; }
     const Connection &Key() const { return m_key; }
     uint64_t Generation() const { return m_lock.facts.generation; }
+    KeyLock &Lock() { return m_lock; }
     ClusterTable &Table() { return *m_table; }
     Journal &Changes() { return *m_journal; }
 
@@ -43,7 +39,7 @@ public:
     void Commit(uint32_t anchor, ClusterTable::Anchor place);
 
 private:
-    Volume(Connection key, For purpose, Header header, bool isMounting);
+    Volume(Connection key, Header header, bool isMounting);
     void ReadHeader();
     void Join();
     void Refresh();

@@ -3,13 +3,13 @@
 #include "common/file_descriptor.h"
 #include "didu/legacy/transport/didu_sc.h"
 #include "didu/shared/shared_file.h"
+#include "didu/shared/unlock_at_end_linux.h"
 
 #include <algorithm>
 #include <array>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
-#include <sys/file.h>
 #include <sys/shm.h>
 
 namespace
@@ -78,6 +78,7 @@ public:
 
 private:
     const FileDescriptor m_file;
+    const UnlockAtEnd m_unlock{m_file};
 };
 
 bool IsTaken(const DIDU_INFO &record)

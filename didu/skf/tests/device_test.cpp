@@ -91,6 +91,61 @@ TEST_F(DeviceTest, GoesOnAfterARestartOfTheKeyButNeverWithAnotherContainer)
     EXPECT_EQ(Sign(signer), ULONG{SAR_INVALIDHANDLEERR});
 }
 
+// A restart gives the second container the number of the first one, and the second application that
+// of the first.
+TEST_F(DeviceTest, FindsNoOtherContainerUnderAnOldNumber)
+{
+    const DEVHANDLE device = Connect();
+    const HAPPLICATION first = Open(device, "First");
+    ASSERT_EQ(LogIn(first, kFirstPin), 0u);
+    MakeContainer(first, "alice");
+    const HAPPLICATION second = Open(device, "Second");
+    const HCONTAINER alice = OpenContainer(first, "alice"), signer = OpenContainer(first, "signer");
+    const std::string text = "signer's certificate";
+    const auto *certificate = reinterpret_cast<const BYTE *>(text.data());
+    const auto length = static_cast<ULONG>(text.size());
+
+    key.Reboot();
+    ASSERT_EQ(Open(device, "Second"), second);
+    const HCONTAINER others = OpenContainer(second, "signer");
+    EXPECT_NE(others, signer);
+    key.Reboot();
+    EXPECT_EQ(OpenContainer(first, "signer"), signer);
+    EXPECT_EQ(SKF_ImportCertificate(signer, 1, certificate, length), 0u);
+    for (const HCONTAINER stale : {alice, others}) {
+        EXPECT_EQ(Sign(stale), ULONG{SAR_INVALIDHANDLEERR});
+        EXPECT_EQ(SKF_CloseHandle(stale), 0u);
+        EXPECT_EQ(Sign(signer), 0u);
+    }
+    BYTE copy[64];
+    ULONG copied = sizeof copy;
+    EXPECT_EQ(SKF_ExportCertificate(signer, 1, copy, &copied), 0u);
+    EXPECT_EQ(std::string(copy, copy + copied), text);
+}
+
+TEST_F(DeviceTest, KeepsAClosedApplicationClosedAfterARestart)
+{
+    const DEVHANDLE device = Connect();
+    const HAPPLICATION first = Open(device, "First"), second = Open(device, "Second");
+    ASSERT_EQ(LogIn(second, kSecondPin), 0u);
+    key.Reboot();
+    const HCONTAINER signer = OpenContainer(second, "signer");
+    EXPECT_EQ(Sign(signer), 0u);
+    EXPECT_EQ(SKF_CloseApplication(second), 0u);
+    EXPECT_EQ(Sign(OpenContainer(Open(device, "Second"), "signer")), ULONG{SAR_USER_NOT_LOGGED_IN});
+    EXPECT_EQ(SKF_CloseApplication(first), 0u);
+}
+
+TEST_F(DeviceTest, ConnectsAgainWhileEveryHandleIsInUse)
+{
+    const DEVHANDLE device = Connect();
+    const BYTE sessionKey[16] = {};
+    HANDLE handle = nullptr;
+    while (SKF_SetSymmKey(device, sessionKey, SGD_SM4_ECB, &handle) == 0) {
+    }
+    EXPECT_EQ(Connect(), device);
+}
+
 TEST_F(DeviceTest, CountsAWrongPinOnceWhenItsAnswerIsLost)
 {
     const HAPPLICATION first = Open(Connect(), "First");

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdlib>
 #include <functional>
 #include <string>
 #include <sys/types.h>
@@ -28,3 +29,10 @@ public:
 private:
     pid_t m_process = -1;
 };
+
+// A number that whoever runs a trial may choose.
+inline unsigned FromEnvironment(const char *variable, unsigned usual)
+{
+    const char *text = getenv(variable);
+    return text ? static_cast<unsigned>(atol(text)) : usual;
+}

@@ -19,6 +19,7 @@ constexpr size_t kLargestFile = 64 * 1024;
 constexpr uint32_t kAdministrator = 0x01;
 constexpr uint32_t kUser = 0x10;
 constexpr uint32_t kAnyone = 0xFF;
+constexpr uint32_t kRights[] = {kAdministrator, kUser}; // that each type of PIN gives
 
 void CheckName(const std::string &name, size_t longest)
 {
@@ -138,11 +139,14 @@ Bytes NewerFirmware::CloseApplication(Payload &payload)
     return {};
 }
 
-void NewerFirmware::CheckPin(Application &application, Pin &pin, const std::string &given)
+// A wrong one ends that user's login.
+void NewerFirmware::CheckPin(Application &application, uint32_t type, const std::string &given)
 {
+    Pin &pin = application.pins[type];
     if (pin.triesLeft == 0)
         throw Refusal{skf_status::kPinLocked, NumberBytes(0)};
     if (pin.text != given) {
+        m_loggedIn &= ~kRights[type];
         --pin.triesLeft;
         throw Refusal{static_cast<uint16_t>(skf_status::kWrongPin + pin.triesLeft),
                       NumberBytes(pin.triesLeft)};
@@ -154,8 +158,8 @@ Bytes NewerFirmware::VerifyPin(Payload &payload)
 {
     const uint32_t type = PinType(payload);
     Application &application = Current();
-    CheckPin(application, application.pins[type], payload.LongText());
-    m_loggedIn |= type == 0 ? kAdministrator : kUser;
+    CheckPin(application, type, payload.LongText());
+    m_loggedIn |= kRights[type];
     return NumberBytes(application.tries);
 }
 
@@ -164,11 +168,11 @@ Bytes NewerFirmware::ChangePin(Payload &payload)
     const uint32_t type = PinType(payload);
     const std::string old = payload.LongText(), changed = payload.LongText();
     Application &application = Current();
-    Pin &pin = application.pins[type];
     CheckNewPin(changed);
-    CheckPin(application, pin, old);
+    CheckPin(application, type, old);
     if (!m_power.TakePage())
         return {};
+    Pin &pin = application.pins[type];
     pin.text = changed;
     pin.first = false;
     return NumberBytes(application.tries);
@@ -189,7 +193,7 @@ Bytes NewerFirmware::UnblockPin(Payload &payload)
     const std::string administrators = payload.LongText(), users = payload.LongText();
     Application &application = Current();
     CheckNewPin(users);
-    CheckPin(application, application.pins[0], administrators);
+    CheckPin(application, 0, administrators);
     if (m_power.TakePage())
         application.pins[1] = {users, application.tries, false};
     return NumberBytes(application.tries);

@@ -34,6 +34,16 @@ bool Matches(const char *name, const char *pattern)
     return (*pattern == '?' || *pattern == *name) && Matches(name + 1, pattern + 1);
 }
 
+// What was closed makes room for what is opened next.
+template <class Map>
+uint32_t LowestFreeNumber(const Map &open)
+{
+    uint32_t number = 1;
+    while (open.count(number))
+        ++number;
+    return number;
+}
+
 std::string PathFrom(Payload &payload)
 {
     return payload.TextOf(payload.Short());
@@ -44,12 +54,6 @@ std::string PathFrom(Payload &payload)
 HiddenArea::HiddenArea(uint32_t sizeInKiB, PowerSupply &power)
     : m_power(power), m_tree(sizeInKiB), m_pin(kFirstPin), m_tries(kTries)
 {
-}
-
-void HiddenArea::PowerUp()
-{
-    LogOut();
-    m_lastNumber = 0;
 }
 
 void HiddenArea::LogOut()
@@ -126,6 +130,7 @@ void HiddenArea::CheckPin(const std::string &pin)
         throw Refusal{kPinLocked, {0, 0, 0, 0}};
     if (pin != m_pin) {
         --m_tries;
+        LogOut();
         throw Refusal{static_cast<uint16_t>(0x63C0 + m_tries),
                       NumberBytes(static_cast<uint32_t>(m_tries))};
     }
@@ -177,8 +182,9 @@ Bytes HiddenArea::OpenFileOrCreate(Payload &payload)
         throw Refusal{kNotFound};
     if (entry->isFolder)
         throw Refusal{kNotAllowed};
-    m_files[++m_lastNumber] = {entry, flags == kOpenReadOnly, 0};
-    Bytes answer = NumberBytes(m_lastNumber);
+    const uint32_t number = LowestFreeNumber(m_files);
+    m_files[number] = {entry, flags == kOpenReadOnly, 0};
+    Bytes answer = NumberBytes(number);
     AppendNumber(answer, static_cast<uint32_t>(entry->data.size()));
     return answer;
 }
@@ -329,9 +335,10 @@ Bytes HiddenArea::FindFirst(Payload &payload)
         if (Matches(name.c_str(), place.name.c_str()))
             listing.found.emplace_back(name, entry);
     const Bytes first = NextEntry(listing);
-    Bytes answer = NumberBytes(++m_lastNumber);
+    const uint32_t number = LowestFreeNumber(m_listings);
+    Bytes answer = NumberBytes(number);
     Append(answer, first);
-    m_listings[m_lastNumber] = std::move(listing);
+    m_listings[number] = std::move(listing);
     return answer;
 }
 

@@ -8,14 +8,14 @@
 #include <memory>
 #include <optional>
 
-// The file store of a newer key: a tree of folders and files behind a PIN. Numbers of open files
-// and listings begin anew at each power-up, and end when somebody logs out.
+// The file store of a newer key: a tree of folders and files behind a PIN. Open files and listings
+// end with the login, which a wrong PIN ends, too. New ones get the lowest numbers that are free.
 class HiddenArea
 {
 public:
     HiddenArea(uint32_t sizeInKiB, PowerSupply &power);
 
-    void PowerUp();
+    void LogOut(); // as a power-up does
     // Answers with the data; refuses by throwing. The code is one of 0x0700 to 0x0742.
     Bytes Execute(uint16_t code, Payload &payload);
 
@@ -43,7 +43,6 @@ private:
     Bytes VerifyPin(Payload &payload);
     Bytes ChangePin(Payload &payload);
     void CheckPin(const std::string &pin);
-    void LogOut();
     void Format();
 
     Bytes OpenFileOrCreate(Payload &payload);
@@ -68,7 +67,6 @@ private:
     int m_tries;
 
     bool m_loggedIn = false;
-    uint32_t m_lastNumber = 0;
     std::map<uint32_t, OpenFile> m_files;
     std::map<uint32_t, Listing> m_listings;
 };

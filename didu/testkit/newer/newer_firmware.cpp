@@ -57,7 +57,7 @@ void NewerFirmware::PowerUp()
     m_current.clear();
     m_loggedIn = 0;
     m_opened.clear();
-    m_hiddenArea.PowerUp();
+    m_hiddenArea.LogOut();
 }
 
 const std::map<uint16_t, NewerFirmware::Handler> &NewerFirmware::Handlers()

@@ -116,7 +116,7 @@ private:
     Container &ContainerOf(uint32_t number);
     CardFile &FileNamed(const std::string &name);
     void CheckRights(uint32_t rights) const;
-    static void CheckPin(Application &application, Pin &pin, const std::string &given);
+    void CheckPin(Application &application, uint32_t type, const std::string &given);
     uint32_t NumberOf(const std::string &name);
 
     const Settings m_settings;

@@ -87,8 +87,10 @@ void CardLogin::Check(uint8_t right) const
         throw Refusal{0x6982};
 }
 
-void CardLogin::Count(Pin &pin, bool right)
+// A wrong PIN also ends the login that an earlier one has given.
+void CardLogin::Count(uint8_t id, bool right)
 {
+    Pin &pin = At(id);
     if (pin.left == 0)
         throw Refusal{0x6983};
     if (right) {
@@ -96,13 +98,14 @@ void CardLogin::Count(Pin &pin, bool right)
         return;
     }
     --pin.left;
+    LogOut(id);
     throw Refusal{static_cast<uint16_t>(0x63C0 + pin.left)};
 }
 
 void CardLogin::VerifyText(uint8_t id, const std::string &text)
 {
-    Pin &pin = At(id);
-    Count(pin, text == pin.text);
+    const Pin &pin = At(id);
+    Count(id, text == pin.text);
     Grant(id, pin.grants);
 }
 
@@ -121,10 +124,10 @@ CardLogin::Keys CardLogin::Derive(const Bytes &secret)
 
 void CardLogin::VerifyProof(uint8_t id, const Bytes &proof)
 {
-    Pin &pin = At(id);
+    const Pin &pin = At(id);
     const Keys keys = Derive({pin.text.begin(), pin.text.end()});
-    Count(pin, proof == ciphers::Encrypt("AES-128-CBC", keys.key, Part(keys.digest, 0, kBlock),
-                                         ExampleSecrets().pinProofBlock));
+    Count(id, proof == ciphers::Encrypt("AES-128-CBC", keys.key, Part(keys.digest, 0, kBlock),
+                                        ExampleSecrets().pinProofBlock));
     Grant(id, pin.grants);
 }
 
@@ -132,8 +135,8 @@ void CardLogin::Change(uint8_t id, const Bytes &proof, const Bytes &cipher)
 {
     Pin &pin = At(id);
     const Keys keys = Derive({pin.text.begin(), pin.text.end()});
-    Count(pin, proof == ciphers::Encrypt("AES-128-CBC", keys.key, Part(keys.digest, 0, kBlock),
-                                         ExampleSecrets().pinProofBlock));
+    Count(id, proof == ciphers::Encrypt("AES-128-CBC", keys.key, Part(keys.digest, 0, kBlock),
+                                        ExampleSecrets().pinProofBlock));
     const Bytes changed = DecipherPin(keys.key, Part(keys.digest, 4, kBlock), cipher);
     if (changed.size() < kShortestPin || changed.size() > kLongestPin)
         throw Refusal{0x6A80};

@@ -55,7 +55,7 @@ private:
         Bytes key, digest; // 16 and 20 bytes
     };
     Keys Derive(const Bytes &secret); // uses the challenge up
-    void Count(Pin &pin, bool right);
+    void Count(uint8_t id, bool right);
 
     RandomSource &m_random;
     std::map<uint8_t, Pin> m_pins;

@@ -139,6 +139,17 @@ TEST_F(CardSystemTest, SignsAndDeciphersWithRsa)
     ASSERT_EQ(signature.size(), 260u);
     EXPECT_EQ(rsa::PublicOperation(publicKey, FromHex(signature.substr(0, 256))),
               rsa::PadForSignature(digest, 128));
+    // Padding takes at least 11 bytes.
+    for (const auto &[length, size] : {std::pair{"75", 260u}, {"76", 4u}})
+        EXPECT_EQ(client
+                      .Ask(Long("80C60100",
+                                std::string("549100"
+                                            "049102"
+                                            "000000"
+                                            "0A00") +
+                                    length + std::string(2 * std::stoul(length, nullptr, 16), '3')))
+                      .size(),
+                  size);
 
     RandomSource random;
     const Bytes cipher =

@@ -79,6 +79,22 @@ TEST_F(NewerKey, ForgetsItsSessionButNotItsFilesWhenItRestarts)
               "01000000030000009000");
 }
 
+TEST_F(NewerKey, ClosesFilesWithTheLoginAndGivesOutTheirNumbersAgain)
+{
+    const std::string login = "8007000009083132333435363738", create = "8007200008000080000200"
+                                                                       "2F";
+    const std::string first = "01000000", second = "02000000", empty = "000000009000";
+    EXPECT_EQ(Ask(login), "0A0000009000");
+    EXPECT_EQ(Ask(create + "61"), first + empty);
+    EXPECT_EQ(Ask(create + "62"), second + empty);
+    EXPECT_EQ(Ask("8007210004" + first), "9000");
+    EXPECT_EQ(Ask(create + "63"), first + empty);
+    EXPECT_EQ(Ask("8007000003023030"), "0900000063C9"); // a wrong PIN
+    EXPECT_EQ(Ask("8007260004" + second), "6982");
+    EXPECT_EQ(Ask(login), "0A0000009000");
+    EXPECT_EQ(Ask("8007260004" + second), "6F1C");
+}
+
 TEST_F(NewerKey, SignsOnlyForWhoeverIsLoggedInToTheCurrentApplication)
 {
     const std::string pins = "06313131313131"
@@ -134,6 +150,12 @@ TEST_F(NewerKey, SignsOnlyForWhoeverIsLoggedInToTheCurrentApplication)
     EXPECT_EQ(Ask(sign), "652D"); // and opening it again logs nobody in
     EXPECT_EQ(Ask(login), "030000009000");
     EXPECT_EQ(Ask(sign).size(), 260u);
+    EXPECT_EQ(Ask("800200000E"
+                  "01000000"
+                  "06000000"
+                  "313131313131"),
+              "0200000063C2");
+    EXPECT_EQ(Ask(sign), "652D"); // a wrong PIN has ended the login
     EXPECT_EQ(Ask("80010100"
                   "00"),
               "4100420000"

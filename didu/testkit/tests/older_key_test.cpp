@@ -54,6 +54,11 @@ TEST(OlderKey, GuardsItsFlashMemoryWithThePin)
     EXPECT_TRUE(client.scsi.Send(write, data).Good());
     EXPECT_EQ(client.scsi.Receive(read, 8192).data, data);
 
+    // A wrong PIN ends the login.
+    EXPECT_EQ(client.Verify("12345679"), "63C9");
+    EXPECT_FALSE(client.scsi.Receive(read, 8192).Good());
+    EXPECT_EQ(client.Verify("12345678"), "9000");
+
     // The power goes after the first of two pages.
     key.CutPowerAfter(1);
     EXPECT_FALSE(client.scsi.Send(write, Bytes(8192, 1)).Good());

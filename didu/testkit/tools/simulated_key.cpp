@@ -36,8 +36,10 @@ Options:
 Options of the key that was named last; repeat --key for several:
   --serial TEXT          serial number of the USB device; "-" for a key without one
   --no-bulk              newer key: it has no channel for bulk transfers
+  --hidden-area NUMBER   newer key: size of its hidden area in KiB (default 16384)
   --flash FILE           older key: keep its flash memory in this file; hafsck checks it
-  --sectors NUMBER       older key: how large that is, in units of 512 bytes (default 1048576)
+  --sectors NUMBER       older key: size of its flash memory, hidden area included, in units of 512
+                         bytes (default 1048576)
   --type NUMBER          older key: 1 (default), 2 or 3, as its chip frames answers
   --short-frames         older key: frames of 250 bytes instead of 4096
   --custom-serial TEXT   older key: the serial number that its vendor wrote on it
@@ -49,11 +51,12 @@ Options of the key that was named last; repeat --key for several:
 
 Keys come without applications: SKF_CreateApplication makes the first. The hidden area of both
 generations opens with the PIN 12345678. On an older key it must be formatted first, and the first
-application brings a new PIN for it, that of its user. What is stored on a key lasts until COMMAND
-ends, except in a flash file. Programs for older keys find the secrets that they share with a key in
-the file that DIDU_LEGACYKEY_SETTINGS names.
+application brings a new PIN for it, that of its user. The key for device authentication is the text
+1234567812345678 on newer keys, 7390215473902154 on older ones. What is stored on a key lasts until
+COMMAND ends, except in a flash file. Programs for older keys find the secrets that they share with a
+key in the file that DIDU_LEGACYKEY_SETTINGS names.
 
-Orders; "2:" before one means the second key, and so on:
+Orders; "2:" before one means the second key ("2:unplug"), and so on:
   unplug, plug           the key's plug
   reboot                 its firmware starts anew, while the key stays plugged in
   random HEX             the next random numbers, to recompute published examples
@@ -129,6 +132,7 @@ public:
                  Key().serial = value;
                  Key().hasSerial = value != "-";
              }},
+            {"--hidden-area", [&] { Key().newer.hiddenAreaInKiB = Positive(value, 1u << 21); }},
             {"--flash", [&] { Older().flash = value; }},
             {"--sectors", [&] { Older().sectors = Positive(value, 1u << 31); }},
             {"--type", [&] { Older().type = static_cast<int>(Positive(value, 3)); }},
@@ -264,9 +268,12 @@ public:
     {
         size_t index = 1;
         try {
-            if (order[0].back() == ':') {
-                index = static_cast<size_t>(Number(order[0].substr(0, order[0].size() - 1), 10));
-                order.erase(order.begin());
+            const size_t colon = order[0].find(':');
+            if (colon != std::string::npos) {
+                index = static_cast<size_t>(Number(order[0].substr(0, colon), 10));
+                order[0].erase(0, colon + 1);
+                if (order[0].empty()) // a blank stood behind it
+                    order.erase(order.begin());
             }
             if (index < 1 || index > m_keys.size())
                 return OrderAnswer::Refused("there is no such key");

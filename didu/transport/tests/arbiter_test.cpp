@@ -1,6 +1,7 @@
 #include "didu/shared/hafs_codes.h"
 #include "didu/shared/hafs_commands.h"
 #include "didu/shared/sar_codes.h"
+#include "didu/shared/skf_commands.h"
 #include "didu/testkit/simulated_keys.h"
 #include "didu/transport/keylink.h"
 
@@ -79,18 +80,17 @@ TEST_F(FilesOfAKey, AreNeverMistakenForOthersAfterARestart)
     uint8_t data[1] = {'x'};
     uint32_t moved = 0;
     EXPECT_EQ(msc_bulk_write(transport, old, 0, data, 1, &moved, 1000), 1);
-    // The key would give the new file the same number.
-    EXPECT_EQ(OpenFile('b'), uint32_t{SAR_INVALIDHANDLEERR});
     EXPECT_EQ(Close(old), uint32_t{SAR_INVALIDHANDLEERR});
     EXPECT_EQ(OpenFile('b'), 0u); // without a new PIN
     EXPECT_EQ(number, old);
     EXPECT_EQ(Write(number), 0u);
 }
 
-TEST_F(FilesOfAKey, StayOpenWhenACommandOfTheSameProgramIsRefused)
+TEST_F(FilesOfAKey, StayOpenWhateverElseTheirProgramDoes)
 {
     ASSERT_EQ(OpenFile('a'), 0u);
     const uint8_t file = number;
-    EXPECT_EQ(Write(file + 1), uint32_t{HAFS_INVALID_FILE_HANDLE});
+    EXPECT_EQ(OpenFile('a'), uint32_t{HAFS_FILE_EXISTS});
+    EXPECT_EQ(Run(skf_commands::kLogOut, {}), 0u); // of applications
     EXPECT_EQ(Write(file), 0u);
 }

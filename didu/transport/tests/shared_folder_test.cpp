@@ -1,11 +1,17 @@
 #include "didu/shared/shared_file.h"
+#include "didu/skf/tests/other_program.h"
 #include "didu/testkit/simulated_keys.h"
 #include "didu/transport/keylink.h"
+#include "testkit/temporary_folder.h"
 
+#include <chrono>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <string>
 #include <sys/mount.h>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
 
 // What programs share about keys lies in a small folder in memory, in which anybody may write.
 
@@ -23,6 +29,70 @@ TEST(SharedFolder, MayBeFull)
     arb_exit(transport, 0x0010, nullptr, 0, 0);
     msc_close(transport);
     EXPECT_EQ(umount2(folder, MNT_DETACH), 0);
+}
+
+namespace
+{
+
+// Random numbers from the key, by the way of every command. False when one fails.
+bool UseKey(msc_handle *transport)
+{
+    const uint8_t command[] = {0x80, 0x00, 0x10, 0x00, 4, 8, 0, 0, 0, 8};
+    uint8_t answer[64];
+    size_t length = sizeof answer;
+    if (arb_enter(transport, 0x0010, nullptr, 0, 1000) != 0)
+        return false;
+    const int result = msc_transact_apdu(transport, command, sizeof command, answer, &length, 1000);
+    arb_exit(transport, 0x0010, nullptr, 0, 0);
+    return result == MSC_OK && length == 10;
+}
+
+const ProgramForTests kUser("user of a key", [](const std::string &node) {
+    msc_handle *transport = msc_open(node.c_str());
+    for (int i = 0; i < 20; ++i)
+        if (!UseKey(transport))
+            return 1;
+    return 0;
+});
+
+} // namespace
+
+// Any user can do that to any program.
+TEST(SharedFolder, MayBeEmptied)
+{
+    SimulatedKeys keys;
+    SimulatedKey &key = keys.PlugIn();
+    const std::string block = "/run/lock/didu-key-" + key.Serial();
+    key.Plan({KeyFault::Delay, 0x0010, 700});
+    OtherProgram working("user of a key", key.Node());
+    while (key.Count(0x0010) == 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    OtherProgram waiting("user of a key", key.Node());
+    std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    EXPECT_EQ(truncate(block.c_str(), 0), 0);
+    EXPECT_EQ(working.Result(), 0);
+    EXPECT_EQ(waiting.Result(), 0);
+
+    msc_handle *transport = msc_open(key.Node().c_str());
+    EXPECT_TRUE(UseKey(transport));
+    EXPECT_EQ(truncate(block.c_str(), 0), 0);
+    EXPECT_TRUE(UseKey(transport));
+    msc_close(transport);
+}
+
+// Root could open it, other users couldn't: they would not keep out of each other's way.
+TEST(SharedFolder, HoldsNothingThatIsNotForEverybody)
+{
+    SimulatedKeys keys;
+    const SimulatedKey &key = keys.PlugIn();
+    const std::string name = "didu-key-" + key.Serial();
+    std::ofstream("/run/lock/" + name) << "mine";
+    ASSERT_EQ(chmod(("/run/lock/" + name).c_str(), 0600), 0);
+    msc_handle *transport = msc_open(key.Node().c_str());
+    EXPECT_TRUE(UseKey(transport));
+    msc_close(transport);
+    EXPECT_EQ(access(("/dev/shm/" + name).c_str(), F_OK), 0);
+    EXPECT_EQ(ReadWhole("/run/lock/" + name), "mine");
 }
 
 TEST(SharedFolder, KnowsThousandsOfKeys)

@@ -7,77 +7,75 @@
 
 #define NEURON_LAYER(text) LAYER_MEMBERS_ON(NeuronLayer, text)
 
-// Type 2: ln(1 + e^x)
+// ln(1 + e^x)
 template <typename Dtype>
 class BNLLLayer : public NeuronLayer<Dtype>
 {
     NEURON_LAYER("BNLL")
 };
 
-// Type 6: a copy; it matters only while a network learns.
+// a copy; it matters only while a network learns.
 template <typename Dtype>
 class DropoutLayer : public NeuronLayer<Dtype>
 {
     NEURON_LAYER("Dropout")
 };
 
-// Type 18: values below zero times negative_slope
+// values below zero times negative_slope
 template <typename Dtype>
 class ReLULayer : public NeuronLayer<Dtype>
 {
     NEURON_LAYER("ReLU")
 };
 
-// Type 19: 1 / (1 + e^-x)
+// 1 / (1 + e^-x)
 template <typename Dtype>
 class SigmoidLayer : public NeuronLayer<Dtype>
 {
     NEURON_LAYER("Sigmoid")
 };
 
-// Type 23
 template <typename Dtype>
 class TanHLayer : public NeuronLayer<Dtype>
 {
     NEURON_LAYER("TanH")
 };
 
-// Type 26: (shift + scale * x) ^ power
+// (shift + scale * x) ^ power
 template <typename Dtype>
 class PowerLayer : public NeuronLayer<Dtype>
 {
     NEURON_LAYER("Power")
 };
 
-// Type 31: 1 above the threshold, else 0
+// 1 above the threshold, else 0
 template <typename Dtype>
 class ThresholdLayer : public NeuronLayer<Dtype>
 {
     NEURON_LAYER("Threshold")
 };
 
-// Type 35
 template <typename Dtype>
 class AbsValLayer : public NeuronLayer<Dtype>
 {
     NEURON_LAYER("AbsVal")
 };
 
-// Type 38: base ^ (shift + scale * x)
+// base ^ (shift + scale * x)
 template <typename Dtype>
 class ExpLayer : public NeuronLayer<Dtype>
 {
     NEURON_LAYER("Exp")
 };
 
-// Type 44: e^x - 1 below zero
+// e^x - 1 below zero
 template <typename Dtype>
 class ELULayer : public NeuronLayer<Dtype>
 {
     NEURON_LAYER("ELU")
 };
 
-// Type 42: values below zero times a slope that was learned, one for each channel or one for all
+// values below zero times a slope that was learned, one for each channel or one for all
 template <typename Dtype>
 class PReLULayer : public NeuronLayer<Dtype>
 {
@@ -85,7 +83,7 @@ class PReLULayer : public NeuronLayer<Dtype>
     void LayerSetUp(const Blobs &bottom, const Blobs &top) override;
 };
 
-// Type 45: values below zero divided by the mean of the divisors between two bounds
+// values below zero divided by the mean of the divisors between two bounds
 template <typename Dtype>
 class InsanityLayer : public NeuronLayer<Dtype>
 {

@@ -5,7 +5,7 @@
 
 // Layers that join, part or rename axes and leave the values as they are.
 
-// Type 3. Joins its bottoms along one axis, which is never counted from the end.
+// Joins its bottoms along one axis, which is never counted from the end.
 template <typename Dtype>
 class ConcatLayer : public Layer<Dtype>
 {
@@ -14,7 +14,7 @@ class ConcatLayer : public Layer<Dtype>
     int MinBottomBlobs() const override { return 1; }
 };
 
-// Type 33. Parts its bottom along one axis: at the slice point, or evenly.
+// Parts its bottom along one axis: at the slice point, or evenly.
 template <typename Dtype>
 class SliceLayer : public Layer<Dtype>
 {
@@ -25,7 +25,7 @@ private:
     int axis_ = 0;
 };
 
-// Type 22. Every top is the bottom.
+// Every top is the bottom.
 template <typename Dtype>
 class SplitLayer : public Layer<Dtype>
 {
@@ -34,7 +34,7 @@ class SplitLayer : public Layer<Dtype>
     SOME_TOPS
 };
 
-// Type 8. Makes one axis of several neighbours.
+// Makes one axis of several neighbours.
 template <typename Dtype>
 class FlattenLayer : public Layer<Dtype>
 {
@@ -43,7 +43,7 @@ class FlattenLayer : public Layer<Dtype>
     ONE_TOP
 };
 
-// Type 46. Another shape for the same values.
+// Another shape for the same values.
 template <typename Dtype>
 class ReshapeLayer : public Layer<Dtype>
 {

@@ -5,7 +5,7 @@
 
 // Layers that change the order of axes, or of the values along one.
 
-// Type 51. The axes that the record doesn't name follow in their old order; when nothing changes
+// The axes that the record doesn't name follow in their old order; when nothing changes
 // the top shares the bottom's values.
 template <typename Dtype>
 class PermuteLayer : public Layer<Dtype>
@@ -23,7 +23,7 @@ private:
     Blob<int> top_steps_;
 };
 
-// Type 48. The record names every axis; always copies.
+// The record names every axis; always copies.
 template <typename Dtype>
 class TransposeLayer : public Layer<Dtype>
 {
@@ -40,7 +40,7 @@ private:
     Blob<int> axis_map_;
 };
 
-// Type 47. Turns one axis round.
+// Turns one axis round.
 template <typename Dtype>
 class ReverseLayer : public Layer<Dtype>
 {

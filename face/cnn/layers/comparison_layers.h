@@ -5,7 +5,7 @@
 
 // Layers that weigh values against each other.
 
-// Type 20. Makes probabilities of the values along one axis.
+// Makes probabilities of the values along one axis.
 template <typename Dtype>
 class SoftmaxLayer : public Layer<Dtype>
 {
@@ -17,7 +17,7 @@ private:
     std::vector<Dtype> largest_, sum_; // of one sample, for every place beside the axis
 };
 
-// Type 25. Product, sum or maximum of blobs of one shape.
+// Product, sum or maximum of blobs of one shape.
 template <typename Dtype>
 class EltwiseLayer : public Layer<Dtype>
 {
@@ -26,7 +26,7 @@ class EltwiseLayer : public Layer<Dtype>
     int MinBottomBlobs() const override { return 2; }
 };
 
-// Type 30. The places, and if asked for the values, of the largest values of each sample.
+// The places, and if asked for the values, of the largest values of each sample.
 template <typename Dtype>
 class ArgMaxLayer : public Layer<Dtype>
 {

@@ -44,7 +44,7 @@ protected:
     bool bias_term_ = false;
 };
 
-// Type 4. Runs as a matrix product of the weights and strips of the unrolled image.
+// Runs as a matrix product of the weights and strips of the unrolled image.
 template <typename Dtype>
 class ConvolutionLayer : public BaseConvolutionLayer<Dtype>
 {
@@ -56,7 +56,7 @@ private:
     void Convolve(const Blob<Dtype> &bottom, Blob<Dtype> &top, int group) const;
 };
 
-// Type 5. Every channel has a kernel of its own, and the outputs are as many as the inputs.
+// Every channel has a kernel of its own, and the outputs are as many as the inputs.
 template <typename Dtype>
 class ConvolutionDepthwiseLayer : public BaseConvolutionLayer<Dtype>
 {
@@ -65,7 +65,7 @@ class ConvolutionDepthwiseLayer : public BaseConvolutionLayer<Dtype>
     void Reshape(const Blobs &bottom, const Blobs &top) override;
 };
 
-// Type 11. Writes the patches that a kernel sees as channels of one position.
+// Writes the patches that a kernel sees as channels of one position.
 template <typename Dtype>
 class Im2colLayer : public BaseConvolutionLayer<Dtype>
 {

@@ -3,7 +3,7 @@
 #include "face/cnn/layer.h"
 #include "face/cnn/layers/layer_macros.h"
 
-// Type 14. Every output is a weighted sum of all values of a sample.
+// Every output is a weighted sum of all values of a sample.
 template <typename Dtype>
 class InnerProductLayer : public Layer<Dtype>
 {

@@ -3,7 +3,7 @@
 #include "face/cnn/layer.h"
 #include "face/cnn/layers/layer_macros.h"
 
-// Type 49. A long short-term memory over T time steps of N sequences. A second bottom marks for
+// A long short-term memory over T time steps of N sequences. A second bottom marks for
 // each step and sequence whether it goes on (not 0) or begins anew; only with it the state of one
 // pass is carried into the next. The four gates are input, forget, output and candidate, H units
 // each.

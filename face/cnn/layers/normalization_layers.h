@@ -5,7 +5,7 @@
 
 // Layers that bring values to a common scale.
 
-// Type 15. Divides each value by a power of the squares around it: those of the neighbouring
+// Divides each value by a power of the squares around it: those of the neighbouring
 // channels at its place, or those of its neighbourhood in its own channel.
 template <typename Dtype>
 class LRNLayer : public Layer<Dtype>
@@ -20,7 +20,7 @@ private:
     int channels_ = 0, height_ = 0, width_ = 0;
 };
 
-// Type 34. Takes the mean from each channel or sample, and divides by its deviation if asked for.
+// Takes the mean from each channel or sample, and divides by its deviation if asked for.
 template <typename Dtype>
 class MVNLayer : public Layer<Dtype>
 {
@@ -29,7 +29,7 @@ class MVNLayer : public Layer<Dtype>
     ONE_TOP
 };
 
-// Type 40. The same with the mean and variance that were found while learning.
+// The same with the mean and variance that were found while learning.
 template <typename Dtype>
 class BatchNormLayer : public Layer<Dtype>
 {
@@ -39,7 +39,7 @@ class BatchNormLayer : public Layer<Dtype>
     void LayerSetUp(const Blobs &bottom, const Blobs &top) override;
 };
 
-// Type 41. Times a factor, plus a shift, that belong to some of the axes. The factors were learned,
+// Times a factor, plus a shift, that belong to some of the axes. The factors were learned,
 // or are the second bottom.
 template <typename Dtype>
 class ScaleLayer : public Layer<Dtype>
@@ -56,7 +56,7 @@ private:
     int axis_ = 0, end_ = 0;
 };
 
-// Type 43. Mean 0 and variance 1 for each channel, by the statistics of all images of the input or
+// Mean 0 and variance 1 for each channel, by the statistics of all images of the input or
 // by stored ones, then a learned factor and shift.
 template <typename Dtype>
 class BNLayer : public Layer<Dtype>

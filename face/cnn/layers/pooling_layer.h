@@ -3,7 +3,7 @@
 #include "face/cnn/layer.h"
 #include "face/cnn/layers/layer_macros.h"
 
-// Type 17. The largest value or the mean of each window. Sizes round up, so that the last windows
+// The largest value or the mean of each window. Sizes round up, so that the last windows
 // may reach over the border; a mean counts the margin that was asked for, and nothing beyond it.
 template <typename Dtype>
 class PoolingLayer : public Layer<Dtype>

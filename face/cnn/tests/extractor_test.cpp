@@ -24,7 +24,7 @@ protected:
     void OpenAddition(int channels)
     {
         NetworkRecord record("addition", {1, channels, 2, 2});
-        record.Add(26, {"data"}, {"result"}).powerModel.shift = 1;
+        record.Add(LayerType::Power, {"data"}, {"result"}).powerModel.shift = 1;
         Open(record);
     }
 
@@ -106,8 +106,8 @@ TEST_F(ExtractorTest, GivesTheOutputThatWasMadeLast)
 {
     NetworkRecord record("two outputs", {1, 1, 1, 1});
     record.Split("data", {"x", "y"});
-    record.Add(26, {"x"}, {"z"}).powerModel.shift = 1;
-    record.Add(26, {"y"}, {"a"}).powerModel.shift = 2;
+    record.Add(LayerType::Power, {"x"}, {"z"}).powerModel.shift = 1;
+    record.Add(LayerType::Power, {"y"}, {"a"}).powerModel.shift = 2;
     Open(record);
     const float pixel = 5;
     float feature = 0;

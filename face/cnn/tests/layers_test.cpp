@@ -36,7 +36,7 @@ std::function<void(NetworkRecord &)> Convolution(NetworkRecord::Kernel kernel)
 std::function<void(NetworkRecord &)> Pooling(PoolModel settings)
 {
     return [settings](NetworkRecord &record) {
-        record.Add(17, {"data"}, {"result"}).poolModel = settings;
+        record.Add(LayerType::Pooling, {"data"}, {"result"}).poolModel = settings;
     };
 }
 
@@ -50,7 +50,7 @@ std::function<void(NetworkRecord &)> Joining(int type, std::function<void(LayerM
 {
     return [=](NetworkRecord &record) {
         record.Split("data", {"a", "b"});
-        record.Add(35, {"b"}, {"positive"});
+        record.Add(LayerType::AbsVal, {"b"}, {"positive"});
         settings(record.Add(type, {"a", "positive"}, {"result"}));
     };
 }
@@ -83,68 +83,72 @@ const LayerCase kCases[] = {
      }},
     {"PReLU", kImages,
      [](NetworkRecord &record) {
-         record.Add(42, {"data"}, {"result"});
+         record.Add(LayerType::PReLU, {"data"}, {"result"});
          record.AddValues({6}, RandomValues(6));
      }},
     {"ReLU", kImages,
      [](NetworkRecord &record) {
-         record.Add(18, {"data"}, {"result"}).reluModel.negative_slope = 0.2f;
+         record.Add(LayerType::ReLU, {"data"}, {"result"}).reluModel.negative_slope = 0.2f;
      }},
-    {"BNLL", kImages, Plain(2)},
-    {"Sigmoid", kImages, Plain(19)},
-    {"TanH", kImages, Plain(23)},
-    {"AbsVal", kImages, Plain(35)},
-    {"ELU", kImages, Plain(44)},
-    {"Softmax", kImages, Plain(20)},
-    {"Flatten", kImages, Plain(8)},
+    {"BNLL", kImages, Plain(LayerType::BNLL)},
+    {"Sigmoid", kImages, Plain(LayerType::Sigmoid)},
+    {"TanH", kImages, Plain(LayerType::TanH)},
+    {"AbsVal", kImages, Plain(LayerType::AbsVal)},
+    {"ELU", kImages, Plain(LayerType::ELU)},
+    {"Softmax", kImages, Plain(LayerType::Softmax)},
+    {"Flatten", kImages, Plain(LayerType::Flatten)},
     {"Power", kImages,
      [](NetworkRecord &record) {
-         record.Add(26, {"data"}, {"result"}).powerModel = {2, 0.5f, 3};
+         record.Add(LayerType::Power, {"data"}, {"result"}).powerModel = {2, 0.5f, 3};
      }},
     {"Exp", kImages,
      [](NetworkRecord &record) {
-         record.Add(38, {"data"}, {"result"}).expModel = {2, 0.5f, 3};
+         record.Add(LayerType::Exp, {"data"}, {"result"}).expModel = {2, 0.5f, 3};
      }},
     {"LRNAcrossChannels", kImages,
      [](NetworkRecord &record) {
-         record.Add(15, {"data"}, {"result"}).lrnModel = {5, 2, 0.6f, 0, 1.5f};
+         record.Add(LayerType::LRN, {"data"}, {"result"}).lrnModel = {5, 2, 0.6f, 0, 1.5f};
      }},
     {"LRNWithinAChannel", kImages,
      [](NetworkRecord &record) {
-         record.Add(15, {"data"}, {"result"}).lrnModel = {3, 2, 0.6f, 1, 1};
+         record.Add(LayerType::LRN, {"data"}, {"result"}).lrnModel = {3, 2, 0.6f, 1, 1};
      }},
-    {"MVN", kImages, Plain(34)},
+    {"MVN", kImages, Plain(LayerType::MVN)},
     {"MVNAcrossChannels", kImages,
      [](NetworkRecord &record) {
-         record.Add(34, {"data"}, {"result"}).mvnModel.across_channels = true;
+         record.Add(LayerType::MVN, {"data"}, {"result"}).mvnModel.across_channels = true;
      }},
     {"MVNMeanOnly", kImages,
      [](NetworkRecord &record) {
-         record.Add(34, {"data"}, {"result"}).mvnModel.normalize_variance = false;
+         record.Add(LayerType::MVN, {"data"}, {"result"}).mvnModel.normalize_variance = false;
      }},
     {"BatchNorm", kImages,
      [](NetworkRecord &record) {
-         record.Add(40, {"data"}, {"result"});
+         record.Add(LayerType::BatchNorm, {"data"}, {"result"});
          record.AddValues({6}, RandomValues(6));
          record.AddValues({6}, RandomValues(6, 1, 2));
          record.AddValues({1}, {2});
      }},
     {"Scale", kImages,
      [](NetworkRecord &record) {
-         record.Add(41, {"data"}, {"result"}).scaleModel.bias_term = true;
+         record.Add(LayerType::Scale, {"data"}, {"result"}).scaleModel.bias_term = true;
          record.AddValues({6}, RandomValues(6));
          record.AddValues({6}, RandomValues(6, 1, 2));
      }},
     {"Permute", kImages,
      [](NetworkRecord &record) {
-         record.Add(51, {"data"}, {"result"}).permuteModel = {4, {0, 2, 3, 1}};
+         record.Add(LayerType::Permute, {"data"}, {"result"}).permuteModel = {4, {0, 2, 3, 1}};
      }},
-    {"Concat", kImages, Joining(3, [](LayerModel &layer) { layer.concatModel.concat_dim = 1; })},
+    {"Concat", kImages,
+     Joining(LayerType::Concat, [](LayerModel &layer) { layer.concatModel.concat_dim = 1; })},
     {"ConcatOfRows", kImages,
-     Joining(3, [](LayerModel &layer) { layer.concatModel.concat_dim = 3; })},
-    {"Product", kImages, Joining(25, [](LayerModel &layer) { layer.eltwiseModel.operation = 0; })},
-    {"Sum", kImages, Joining(25, [](LayerModel &layer) { layer.eltwiseModel.operation = 1; })},
-    {"Maximum", kImages, Joining(25, [](LayerModel &layer) { layer.eltwiseModel.operation = 2; })},
+     Joining(LayerType::Concat, [](LayerModel &layer) { layer.concatModel.concat_dim = 3; })},
+    {"Product", kImages,
+     Joining(LayerType::Eltwise, [](LayerModel &layer) { layer.eltwiseModel.operation = 0; })},
+    {"Sum", kImages,
+     Joining(LayerType::Eltwise, [](LayerModel &layer) { layer.eltwiseModel.operation = 1; })},
+    {"Maximum", kImages,
+     Joining(LayerType::Eltwise, [](LayerModel &layer) { layer.eltwiseModel.operation = 2; })},
 };
 
 template <typename Dtype>

@@ -62,35 +62,36 @@ NetworkRecord UsualLayers()
 NetworkRecord OtherLayers()
 {
     NetworkRecord record("others", {1, 3, 8, 8});
-    ConvolutionModel &filter = record.Add(5, {"data"}, {"a"}).conv_param;
+    ConvolutionModel &filter =
+        record.Add(LayerType::ConvolutionDepthwise, {"data"}, {"a"}).conv_param;
     filter.num_output = 3;
     filter.kernel_h = filter.kernel_w = 3;
     record.AddValues({3, 1, 3, 3}, RandomValues(27));
     record.AddValues({3}, RandomValues(3));
-    record.Add(43, {"a"}, {"a"});
+    record.Add(LayerType::BN, {"a"}, {"a"});
     for (int i = 0; i < 4; ++i)
         record.AddValues({1, 3, 1, 1}, RandomValues(3, 1, 2));
-    record.Add(45, {"a"}, {"a"});
-    record.Add(15, {"a"}, {"b"});
-    record.Add(34, {"b"}, {"c"});
-    record.Add(40, {"c"}, {"c"});
+    record.Add(LayerType::Insanity, {"a"}, {"a"});
+    record.Add(LayerType::LRN, {"a"}, {"b"});
+    record.Add(LayerType::MVN, {"b"}, {"c"});
+    record.Add(LayerType::BatchNorm, {"c"}, {"c"});
     record.AddValues({3}, RandomValues(3));
     record.AddValues({3}, RandomValues(3, 1, 2));
     record.AddValues({1}, {1});
-    record.Add(41, {"c"}, {"c"});
+    record.Add(LayerType::Scale, {"c"}, {"c"});
     record.AddValues({3}, RandomValues(3));
-    record.Add(33, {"c"}, {"d", "e"}).sliceModel = {2, 0, 0};
-    record.Add(3, {"d", "e"}, {"f"}).concatModel.concat_dim = 1;
-    record.Add(51, {"f"}, {"g"}).permuteModel = {4, {0, 2, 3, 1}};
-    record.Add(48, {"g"}, {"h"}).transposeModel = {4, {3, 0, 1, 2}};
-    record.Add(47, {"h"}, {"i"}).reverseModel.axis = 2;
-    record.Add(46, {"i"}, {"j"}).reshapeModel = {3, {3, -1, 4, 0}, 0, -1};
-    record.Add(49, {"j"}, {"k"}).lstmModel.num_output = 2;
+    record.Add(LayerType::Slice, {"c"}, {"d", "e"}).sliceModel = {2, 0, 0};
+    record.Add(LayerType::Concat, {"d", "e"}, {"f"}).concatModel.concat_dim = 1;
+    record.Add(LayerType::Permute, {"f"}, {"g"}).permuteModel = {4, {0, 2, 3, 1}};
+    record.Add(LayerType::Transpose, {"g"}, {"h"}).transposeModel = {4, {3, 0, 1, 2}};
+    record.Add(LayerType::Reverse, {"h"}, {"i"}).reverseModel.axis = 2;
+    record.Add(LayerType::Reshape, {"i"}, {"j"}).reshapeModel = {3, {3, -1, 4, 0}, 0, -1};
+    record.Add(LayerType::Lstm, {"j"}, {"k"}).lstmModel.num_output = 2;
     record.AddValues({8, 4}, RandomValues(32));
     record.AddValues({8, 2}, RandomValues(16));
     record.AddValues({8}, RandomValues(8));
-    record.Add(30, {"k"}, {"l"}).argMaxModel.top_k = 2;
-    record.Add(8, {"l"}, {"m"});
+    record.Add(LayerType::ArgMax, {"k"}, {"l"}).argMaxModel.top_k = 2;
+    record.Add(LayerType::Flatten, {"l"}, {"m"});
     return record;
 }
 
@@ -115,7 +116,7 @@ TEST(NetModelTest, ReadsBackWhatItWrote)
 TEST(NetModelTest, LiesInTheFileAsOtherProgramsExpect)
 {
     NetworkRecord record("abcde", {1, 3, 4, 5});
-    record.Add(42, {"x"}, {"yz"}).preluModel.channel_shared = true;
+    record.Add(LayerType::PReLU, {"x"}, {"yz"}).preluModel.channel_shared = true;
     std::string expected = "\5\x9e\x9d\x9c\x9b\x9a\4\x9b\x9e\x8b\x9e"; // names with all bits turned
     const auto number = [&expected](int32_t value) {
         expected.append(reinterpret_cast<const char *>(&value), 4);
@@ -149,7 +150,7 @@ TEST(NetModelTest, RefusesARecordThatIsCutShort)
 TEST(NetModelTest, RefusesCountsThatDoNotFit)
 {
     NetworkRecord record("n", {1, 1, 1, 1});
-    record.Add(18, {"b"}, {"t"});
+    record.Add(LayerType::ReLU, {"b"}, {"t"});
     record.AddValues({2}, {1, 2});
     const std::string good = Written(record.Weights());
     ASSERT_EQ(ReadResult(good), kModelDone);
@@ -176,7 +177,7 @@ TEST(NetModelTest, RefusesCountsThatDoNotFit)
 TEST(NetModelTest, CountsValuesByTheirExtents)
 {
     NetworkRecord record("n", {1, 1, 1, 1});
-    record.Add(18, {"b"}, {"t"});
+    record.Add(LayerType::ReLU, {"b"}, {"t"});
     record.AddValues({2}, {1, 2});
     std::string bytes = Written(record.Weights());
     bytes[bytes.size() - 12] = 99; // the count that is stored beside them

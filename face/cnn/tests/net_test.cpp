@@ -39,7 +39,7 @@ TEST(NetTest, OutputsAreWhatNobodyTookInTheOrderOfTheirNames)
 {
     NetworkRecord record("n", {1, 1, 1, 2});
     record.Split("data", {"x", "b", "c"});
-    record.Add(35, {"x"}, {"a"}); // made last, named first
+    record.Add(LayerType::AbsVal, {"x"}, {"a"}); // made last, named first
     Net<float> net(record.Structure());
     ASSERT_TRUE(net.usable());
     EXPECT_THAT(net.output_blob_indices(), ElementsAre(4, 2, 3));
@@ -50,27 +50,41 @@ TEST(NetTest, OutputsAreWhatNobodyTookInTheOrderOfTheirNames)
     EXPECT_EQ(net.layer_by_name("make_a"), net.layers()[1]);
 }
 
+// The layer leaves the second one alone.
+TEST(NetTest, TakesALayerWithATopTooManyUnlessThatIsRead)
+{
+    NetworkRecord record("n", {1, 1, 1, 2});
+    record.Add(LayerType::AbsVal, {"data"}, {"a", "surplus"});
+    Net<float> net(record.Structure());
+    ASSERT_TRUE(net.usable());
+    SetInput(net, {-1, 2});
+    EXPECT_THAT(net.ForwardExtract(), ElementsAre(net.blob_by_name("a").get()));
+    EXPECT_THAT(ValuesOf(*net.output_blobs()[0]), ElementsAre(1, 2));
+    record.Add(LayerType::Power, {"surplus"}, {"b"});
+    EXPECT_FALSE(Net<float>(record.Structure()).usable());
+}
+
 TEST(NetTest, WorksInPlaceWhereNamesAreEqual)
 {
     NetworkRecord record("n", {1, 1, 1, 2});
-    record.Add(35, {"data"}, {"data"});
+    record.Add(LayerType::AbsVal, {"data"}, {"data"});
     Net<float> net(record.Structure());
     EXPECT_EQ(net.blobs().size(), 1u);
     EXPECT_EQ(net.output_blobs(), net.input_blobs());
 
     NetworkRecord normalized("n", {1, 2, 1, 1}); // a blob of two axes gets four
     normalized.Product("data", "a", 2, {1, 0, 0, 1}, {0, 0});
-    normalized.Add(43, {"a"}, {"a"});
+    normalized.Add(LayerType::BN, {"a"}, {"a"});
     EXPECT_TRUE(Net<float>(normalized.Structure()).usable());
 }
 
 TEST(NetTest, BindsABlobThatIsTakenTwiceAndSaysSo)
 {
     NetworkRecord record("n", {1, 1, 1, 2});
-    record.Add(35, {"data"}, {"a"});
-    record.Add(26, {"a"}, {"b"}).powerModel.scale = 2;
-    record.Add(26, {"a"}, {"c"}).powerModel.scale = 3;
-    record.Add(26, {"nobody"}, {"d"}).powerModel.scale = 4; // falls back to the input
+    record.Add(LayerType::AbsVal, {"data"}, {"a"});
+    record.Add(LayerType::Power, {"a"}, {"b"}).powerModel.scale = 2;
+    record.Add(LayerType::Power, {"a"}, {"c"}).powerModel.scale = 3;
+    record.Add(LayerType::Power, {"nobody"}, {"d"}).powerModel.scale = 4; // falls back to the input
     std::unique_ptr<Net<float>> net;
     EXPECT_EQ(Messages([&] { net = std::make_unique<Net<float>>(record.Structure()); }),
               "LOG FATAL Unknown blob input a (at index 0) to layer 2"
@@ -92,26 +106,28 @@ TEST(NetTest, RefusesWhatCanNotRun)
         {"LOG FATAL Duplicate blobs produced by multiple sources.",
          [](auto &record) {
              record.Split("data", {"a", "b"});
-             record.Add(35, {"b"}, {"a"});
+             record.Add(LayerType::AbsVal, {"b"}, {"a"});
          }},
         {"Check failed: ExactNumBottomBlobs() == bottom.size() AbsVal Layer takes 1 bottom blob(s) "
          "as input.",
-         [](auto &record) { record.Add(35, {}, {"a"}); }},
-        {"Filter dimensions cannot be zero.", [](auto &record) { record.Add(4, {"data"}, {"a"}); }},
+         [](auto &record) { record.Add(LayerType::AbsVal, {}, {"a"}); }},
+        {"Filter dimensions cannot be zero.",
+         [](auto &record) { record.Add(LayerType::Convolution, {"data"}, {"a"}); }},
         {"Stride dimensions cannot be zero.",
          [](auto &record) {
-             ConvolutionModel &param = record.Add(4, {"data"}, {"a"}).conv_param;
+             ConvolutionModel &param =
+                 record.Add(LayerType::Convolution, {"data"}, {"a"}).conv_param;
              param.num_output = param.kernel_h = param.kernel_w = 1;
              param.stride_w = 0;
          }},
         {"A layer that works in place has to keep the shape.",
          [](auto &record) {
              record.Split("data", {"a", "b"});
-             record.Add(3, {"a", "b"}, {"a"});
+             record.Add(LayerType::Concat, {"a", "b"}, {"a"});
          }},
         // As read from a file, where this layer has no block.
         {"Filter dimensions cannot be zero.",
-         [](auto &record) { record.Add(11, {"data"}, {"a"}).conv_param = {}; }},
+         [](auto &record) { record.Add(LayerType::Im2col, {"data"}, {"a"}).conv_param = {}; }},
     };
     for (const auto &[message, build] : cases) {
         NetworkRecord record("n", {1, 4, 4, 4});
@@ -156,7 +172,7 @@ TEST(NetTest, EndsAPassWhoseValuesDoNotFit)
 {
     NetworkRecord record("n", {1, 2, 3, 3});
     record.Convolution("data", "a", {2, 2, 3}, RandomValues(36), RandomValues(2));
-    record.Add(26, {"a"}, {"b"}).powerModel.shift = 1;
+    record.Add(LayerType::Power, {"a"}, {"b"}).powerModel.shift = 1;
     NetworkRecord smaller("n", {1, 2, 3, 3});
     smaller.Convolution("data", "a", {1, 2, 3}, RandomValues(18), RandomValues(1));
 
@@ -187,7 +203,7 @@ TEST(NetTest, EndsAPassWhoseValuesDoNotFit)
 TEST(NetTest, KeepsItsSizesUntilItIsReshaped)
 {
     NetworkRecord record("n", {1, 1, 1, 2});
-    record.Add(35, {"data"}, {"a"});
+    record.Add(LayerType::AbsVal, {"data"}, {"a"});
     Net<float> net(record.Structure());
     net.input_blobs()[0]->Reshape(1, 1, 100, 100);
     SetInput(net, Values(10000, -3));
@@ -199,8 +215,8 @@ TEST(NetTest, KeepsItsSizesUntilItIsReshaped)
 TEST(NetTest, RunsPartsOfItself)
 {
     NetworkRecord record("n", {1, 1, 1, 1});
-    record.Add(26, {"data"}, {"a"}).powerModel.shift = 1;
-    record.Add(26, {"a"}, {"b"}).powerModel.shift = 10;
+    record.Add(LayerType::Power, {"data"}, {"a"}).powerModel.shift = 1;
+    record.Add(LayerType::Power, {"a"}, {"b"}).powerModel.shift = 10;
     Net<float> net(record.Structure());
     net.blob_by_name("a")->mutable_cpu_data()[0] = 5;
     net.ForwardFrom(1);

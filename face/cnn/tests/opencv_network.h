@@ -1,5 +1,6 @@
 #pragma once
 
+#include "face/cnn/layer_types.h"
 #include "face/cnn/net_model.h"
 
 #include <map>
@@ -18,14 +19,14 @@ inline cv::Mat ValuesOf(const BlobModel &blob)
 inline bool DescribeLayer(const LayerModel &layer, std::string &type, cv::dnn::LayerParams &params)
 {
     switch (layer.layerType) {
-    case 2:
+    case LayerType::BNLL:
         type = "BNLL";
         return true;
-    case 3:
+    case LayerType::Concat:
         type = "Concat";
         params.set("axis", layer.concatModel.concat_dim);
         return true;
-    case 4:
+    case LayerType::Convolution:
         type = "Convolution";
         params.set("num_output", layer.conv_param.num_output);
         params.set("bias_term", bool(layer.conv_param.bias_term));
@@ -37,18 +38,18 @@ inline bool DescribeLayer(const LayerModel &layer, std::string &type, cv::dnn::L
         params.set("stride_w", layer.conv_param.stride_w);
         params.set("group", layer.conv_param.group);
         return true;
-    case 8:
+    case LayerType::Flatten:
         type = "Flatten";
         params.set("axis", layer.flattenModel.axis);
         params.set("end_axis", layer.flattenModel.end_axis);
         return true;
-    case 14:
+    case LayerType::InnerProduct:
         type = "InnerProduct";
         params.set("num_output", layer.innerProductModel.num_output);
         params.set("bias_term", bool(layer.innerProductModel.bias_term));
         params.set("axis", layer.innerProductModel.axis);
         return true;
-    case 15:
+    case LayerType::LRN:
         type = "LRN";
         params.set("norm_region",
                    layer.lrnModel.norm_region ? "WITHIN_CHANNEL" : "ACROSS_CHANNELS");
@@ -57,7 +58,7 @@ inline bool DescribeLayer(const LayerModel &layer, std::string &type, cv::dnn::L
         params.set("beta", layer.lrnModel.beta);
         params.set("bias", layer.lrnModel.k);
         return true;
-    case 17:
+    case LayerType::Pooling:
         type = "Pooling";
         params.set("pool", layer.poolModel.method ? "AVE" : "MAX");
         if (layer.poolModel.global_pooling) {
@@ -71,66 +72,66 @@ inline bool DescribeLayer(const LayerModel &layer, std::string &type, cv::dnn::L
         params.set("pad_h", layer.poolModel.pad_h);
         params.set("pad_w", layer.poolModel.pad_w);
         return true;
-    case 18:
+    case LayerType::ReLU:
         type = "ReLU";
         params.set("negative_slope", layer.reluModel.negative_slope);
         return true;
-    case 19:
+    case LayerType::Sigmoid:
         type = "Sigmoid";
         return true;
-    case 20:
+    case LayerType::Softmax:
         type = "Softmax";
         params.set("axis", layer.softmaxModel.axis);
         return true;
-    case 22:
+    case LayerType::Split:
         type = "Split";
         return true;
-    case 23:
+    case LayerType::TanH:
         type = "TanH";
         return true;
-    case 25: {
+    case LayerType::Eltwise: {
         const char *const operations[] = {"prod", "sum", "max"};
         type = "Eltwise";
         params.set("operation", operations[layer.eltwiseModel.operation]);
         return true;
     }
-    case 26:
+    case LayerType::Power:
         type = "Power";
         params.set("power", layer.powerModel.power);
         params.set("scale", layer.powerModel.scale);
         params.set("shift", layer.powerModel.shift);
         return true;
-    case 34:
+    case LayerType::MVN:
         type = "MVN";
         params.set("normalize_variance", bool(layer.mvnModel.normalize_variance));
         params.set("across_channels", bool(layer.mvnModel.across_channels));
         params.set("eps", layer.mvnModel.eps);
         return true;
-    case 35:
+    case LayerType::AbsVal:
         type = "AbsVal";
         return true;
-    case 38:
+    case LayerType::Exp:
         type = "Exp";
         params.set("base", layer.expModel.base);
         params.set("scale", layer.expModel.scale);
         params.set("shift", layer.expModel.shift);
         return true;
-    case 40:
+    case LayerType::BatchNorm:
         type = "BatchNorm";
         params.set("eps", layer.batchNormModel.eps);
         return true;
-    case 41:
+    case LayerType::Scale:
         type = "Scale";
         params.set("axis", layer.scaleModel.axis);
         params.set("bias_term", bool(layer.scaleModel.bias_term));
         return true;
-    case 42:
+    case LayerType::PReLU:
         type = "PReLU";
         return true;
-    case 44:
+    case LayerType::ELU:
         type = "ELU";
         return true;
-    case 51:
+    case LayerType::Permute:
         type = "Permute";
         params.set("order", cv::dnn::DictValue::arrayInt(layer.permuteModel.order, 4));
         return true;

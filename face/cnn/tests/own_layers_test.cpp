@@ -1,5 +1,6 @@
 #include "face/cnn/layer.h"
 
+#include "face/cnn/layer_types.h"
 #include "face/cnn/tests/random_values.h"
 
 #include <functional>
@@ -114,7 +115,7 @@ Values Counted(int count)
 
 TEST(PermuteLayerTest, AxesThatAreNotNamedFollow)
 {
-    OneLayer layer(51);
+    OneLayer layer(LayerType::Permute);
     layer.record.permuteModel = {1, {3}};
     EXPECT_THAT(layer.Run({1, 2, 2, 3}, Counted(12)),
                 ElementsAre(0, 3, 6, 9, 1, 4, 7, 10, 2, 5, 8, 11));
@@ -125,7 +126,7 @@ TEST(PermuteLayerTest, AxesThatAreNotNamedFollow)
 
 TEST(PermuteLayerTest, TheOldOrderCopiesNothing)
 {
-    OneLayer layer(51);
+    OneLayer layer(LayerType::Permute);
     layer.record.permuteModel = {4, {0, 1, 2, 3}};
     layer.Run({1, 2, 2, 3}, Counted(12));
     EXPECT_EQ(layer.top.cpu_data(), layer.bottom.cpu_data());
@@ -135,7 +136,7 @@ TEST(PermuteLayerTest, RefusesOrdersThatAreNone)
 {
     const PermuteModel bad[] = {{2, {1, 1}}, {1, {4}}, {1, {-1}}, {9, {0, 0, 0, 0}}};
     for (const PermuteModel &param : bad) {
-        OneLayer layer(51);
+        OneLayer layer(LayerType::Permute);
         layer.record.permuteModel = param;
         EXPECT_THAT(Messages([&] {
                         layer.Run({1, 2, 2, 3}, Counted(12));
@@ -147,7 +148,7 @@ TEST(PermuteLayerTest, RefusesOrdersThatAreNone)
 
 TEST(TransposeLayerTest, CopiesByItsMap)
 {
-    OneLayer layer(48);
+    OneLayer layer(LayerType::Transpose);
     layer.record.transposeModel = {2, {1, 0}};
     EXPECT_THAT(layer.Run({2, 3}, Counted(6)), ElementsAre(0, 3, 1, 4, 2, 5));
     EXPECT_THAT(layer.top.shape(), ElementsAre(3, 2));
@@ -162,7 +163,7 @@ TEST(TransposeLayerTest, CopiesByItsMap)
 TEST(TransposeLayerTest, RefusesAxesThatAreNone)
 {
     for (int axis : {-1, 2}) {
-        OneLayer layer(48);
+        OneLayer layer(LayerType::Transpose);
         layer.record.transposeModel = {2, {axis, 0}};
         layer.Run({2, 3}, Counted(6));
         EXPECT_TRUE(layer.failed());
@@ -175,11 +176,11 @@ TEST(ReverseLayerTest, TurnsOneAxisRound)
                                             {1, {3, 4, 5, 0, 1, 2, 9, 10, 11, 6, 7, 8}},
                                             {2, {2, 1, 0, 5, 4, 3, 8, 7, 6, 11, 10, 9}}};
     for (const auto &[axis, expected] : cases) {
-        OneLayer layer(47);
+        OneLayer layer(LayerType::Reverse);
         layer.record.reverseModel.axis = axis;
         EXPECT_EQ(layer.Run({2, 2, 3}, Counted(12)), expected);
     }
-    OneLayer layer(47);
+    OneLayer layer(LayerType::Reverse);
     layer.record.reverseModel.axis = -1;
     EXPECT_THAT(Messages([&] {
                     layer.Run({2, 2, 3}, Counted(12));
@@ -190,7 +191,7 @@ TEST(ReverseLayerTest, TurnsOneAxisRound)
 
 TEST(DepthwiseLayerTest, EveryChannelHasItsKernel)
 {
-    OneLayer layer(5);
+    OneLayer layer(LayerType::ConvolutionDepthwise);
     layer.record.conv_param.num_output = 7; // says nothing here
     layer.record.conv_param.kernel_h = layer.record.conv_param.kernel_w = 3;
     layer.record.conv_param.pad_h = layer.record.conv_param.pad_w = 1;
@@ -204,7 +205,7 @@ TEST(DepthwiseLayerTest, EveryChannelHasItsKernel)
 
 TEST(DepthwiseLayerTest, GroupsAreOnlyChecked)
 {
-    OneLayer layer(5);
+    OneLayer layer(LayerType::ConvolutionDepthwise);
     layer.record.conv_param.kernel_h = layer.record.conv_param.kernel_w = 1;
     layer.record.conv_param.group = 2;
     EXPECT_EQ(
@@ -218,9 +219,9 @@ TEST(DepthwiseLayerTest, GroupsAreOnlyChecked)
 
 TEST(InsanityLayerTest, DividesWhatIsBelowZero)
 {
-    OneLayer layer(45);
+    OneLayer layer(LayerType::Insanity);
     EXPECT_THAT(layer.Run({1, 3}, {3, -7.2135f, 0}), Near({3, -1, 0}));
-    OneLayer turned(45);
+    OneLayer turned(LayerType::Insanity);
     turned.record.insanityModel = {10, 5};
     EXPECT_EQ(Messages([&] {
                   EXPECT_THAT(turned.Run({1, 1}, {-7.2135f}), Near({-1}));
@@ -230,7 +231,7 @@ TEST(InsanityLayerTest, DividesWhatIsBelowZero)
 
 TEST(BNLayerTest, UsesTheStatisticsOfAllImages)
 {
-    OneLayer layer(43);
+    OneLayer layer(LayerType::BN);
     layer.Learned({1, 1, 1, 1}, {1}).Learned({1, 1, 1, 1}, {0});
     EXPECT_THAT(layer.Run({1, 1, 2, 2}, {1, 2, 3, 4}),
                 Near({-1.3416f, -0.4472f, 0.4472f, 1.3416f}));
@@ -242,7 +243,7 @@ TEST(BNLayerTest, UsesTheStatisticsOfAllImages)
 
 TEST(BNLayerTest, UsesStoredStatistics)
 {
-    OneLayer layer(43);
+    OneLayer layer(LayerType::BN);
     layer.record.bnModel.use_global_stats = true;
     layer.Learned({1}, {3}).Learned({1}, {1}).Learned({1}, {2}).Learned({1}, {4});
     EXPECT_THAT(layer.Run({1, 1, 1, 2}, {6, 0}), ElementsAre(7, -2));
@@ -250,7 +251,7 @@ TEST(BNLayerTest, UsesStoredStatistics)
 
 TEST(ArgMaxLayerTest, RanksAllValuesOfASample)
 {
-    OneLayer layer(30);
+    OneLayer layer(LayerType::ArgMax);
     layer.record.argMaxModel.out_max_val = true;
     layer.record.argMaxModel.top_k = 2;
     EXPECT_THAT(layer.Run({2, 2, 1, 2}, {1, 9, 3, 5, 8, 7, 6, 5}),
@@ -261,10 +262,10 @@ TEST(ArgMaxLayerTest, RanksAllValuesOfASample)
 TEST(SliceLayerTest, PartsEvenlyOrAtAPoint)
 {
     for (int point : {0, 1}) {
-        OneLayer layer(33);
+        OneLayer layer(LayerType::Slice);
         layer.record.sliceModel = {0, -1, point};
         Blob<float> second;
-        layer.record.layerType = 33;
+        layer.record.layerType = LayerType::Slice;
         auto slice = GetLayer<float>(layer.record);
         layer.bottom.Reshape({2, 4});
         std::copy_n(Counted(8).begin(), 8, layer.bottom.mutable_cpu_data());
@@ -277,7 +278,7 @@ TEST(SliceLayerTest, PartsEvenlyOrAtAPoint)
 
 TEST(PoolingLayerTest, UnknownMethodsLeaveTheTopAlone)
 {
-    OneLayer layer(17);
+    OneLayer layer(LayerType::Pooling);
     layer.record.poolModel = {2, 1, 1, 1, 1, 0, 0, false, {}};
     EXPECT_EQ(Messages([&] {
                   EXPECT_THAT(layer.Run({1, 1, 1, 1}, {5}), ElementsAre(0));
@@ -287,7 +288,7 @@ TEST(PoolingLayerTest, UnknownMethodsLeaveTheTopAlone)
 
 TEST(ReshapeLayerTest, KeepsAndInfersExtents)
 {
-    OneLayer layer(46);
+    OneLayer layer(LayerType::Reshape);
     layer.record.reshapeModel = {3, {0, -1, 2, 0}, 0, -1};
     EXPECT_EQ(layer.Run({2, 3, 4}, Counted(24)), Counted(24));
     EXPECT_THAT(layer.top.shape(), ElementsAre(2, 6, 2));

@@ -4,7 +4,8 @@
 
 #include <vector>
 
-// Finds faces, also turned ones. Everything that libpanscan offers; several threads may call it.
+// Finds faces, some turned ones too. Everything that libpanscan offers; several threads may call
+// it.
 //
 // image: 8-bit gray, up to 32767 pixels wide and high. scaleFactor: from one searched size to the
 // next, above 1. minNeighbors: hits that a face needs; 0 gives the hits themselves. minSize,
@@ -18,11 +19,11 @@ extern "C" {
 int FaceDetectFrontal(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                       int minNeighbors, int minSize, int maxSize, int mode, int parts, int pause);
 
-// Also finds upright heads turned to either side by up to about 60 degrees, and most profiles.
+// Also finds about half of the upright heads that are turned to either side.
 int FaceDetectMultiview(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                         int minNeighbors, int minSize, int maxSize, int mode, int parts, int pause);
 
-// The same with a view more between frontal and turned: finds more, and takes longer.
+// The same with a view more between frontal and turned: finds about two of three, and takes longer.
 int FaceDetectMultiviewReinforce(std::vector<cv::Rect> &faces, cv::Mat image, float scaleFactor,
                                  int minNeighbors, int minSize, int maxSize, int mode, int parts,
                                  int pause);

@@ -10,12 +10,6 @@
 // three of the same face isn't recognised: a detector's box is off by some pixels, and heads are
 // tilted.
 
-// Two features, each divided by its length, are of the same person when the length of their
-// difference is below this. Measured with tools/tell_apart.cpp on 103 faces from 55 pixels: 8 of
-// 5253 pairs of different people pass, most of them seen from the side or small, and 98.3 % of
-// spoilt copies. Pictures of one person on two days weren't to be had.
-constexpr float kSamePerson = 0.9487f;
-
 // Smaller faces (the longer side of the box) can't be told apart reliably.
 constexpr int kSmallestReliableFace = 55;
 

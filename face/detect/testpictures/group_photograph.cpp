@@ -13,7 +13,8 @@ namespace testpictures
 namespace
 {
 
-const std::string folder = "/usr/share/visp-images-data/ViSP-images/faces/";
+const std::string package = "/usr/share/visp-images-data/ViSP-images/";
+const std::string folder = package + "faces/";
 
 // Each entry is a name and four lines with the row and column of a corner. The first entry holds no
 // face.
@@ -37,15 +38,29 @@ std::vector<cv::Rect> ReadFaces()
     return boxes;
 }
 
+cv::Mat Read(const std::string &path)
+{
+    const cv::Mat picture = cv::imread(path, cv::IMREAD_GRAYSCALE);
+    if (picture.empty())
+        throw std::runtime_error("no " + path + ": install visp-images-data");
+    return picture;
+}
+
 } // namespace
 
 cv::Mat GroupPhotograph()
 {
-    const cv::Mat picture =
-        cv::imread(folder + "1280px-Solvay_conference_1927.png", cv::IMREAD_GRAYSCALE);
-    if (picture.empty())
-        throw std::runtime_error("no photograph in " + folder + ": install visp-images-data");
-    return picture;
+    return Read(folder + "1280px-Solvay_conference_1927.png");
+}
+
+cv::Mat SecondPhotograph()
+{
+    return Read(package + "Solvay/Solvay_conference_1927_Version2_2126x1463.png");
+}
+
+cv::Point2d PlaceInSecond(const cv::Point2d &place)
+{
+    return {place.x * 1.577 + 94, place.y * 1.555 + 11};
 }
 
 const std::vector<cv::Rect> &FacesOfGroup()

@@ -10,6 +10,11 @@ namespace testpictures
 {
 
 cv::Mat GroupPhotograph();
+// Another photograph of the same people in the same order, half again as large. Whoever is at one
+// place in the first is within 35 pixels of the other place here.
+cv::Mat SecondPhotograph();
+cv::Point2d PlaceInSecond(const cv::Point2d &place);
+
 const std::vector<cv::Rect> &FacesOfGroup();
 
 struct Score

@@ -183,12 +183,13 @@ void MTCNN::ClassifyFace(std::vector<FaceInfo> boxes, const cv::Mat &image,
         face *= 0.0078125;
         cv::split(face, &planes[3 * i]);
     }
-    net.ForwardExtract();
-    if (net.failed())
+    const std::vector<Blob<float> *> &answers = net.ForwardExtract();
+    if (net.failed() || answers[0]->count() != 4 * input->num() ||
+        answers[1]->count() != 2 * input->num())
         throw std::runtime_error("a network failed");
 
-    const float *const corrections = net.output_blobs()[0]->cpu_data();
-    const float *const probabilities = net.output_blobs()[1]->cpu_data();
+    const float *const corrections = answers[0]->cpu_data();
+    const float *const probabilities = answers[1]->cpu_data();
     for (size_t i = 0; i < usable.size(); ++i) {
         if (!(probabilities[2 * i + 1] > threshold))
             continue;

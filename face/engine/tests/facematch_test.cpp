@@ -1,4 +1,3 @@
-#include "face/detect/placing/tools/disturbed_copies.h"
 #include "face/detect/testpictures/group_photograph.h"
 #include "face/engine/facematch.h"
 #include "testkit/temporary_folder.h"
@@ -64,7 +63,7 @@ protected:
     static Bytes BlankFeature() { return Bytes(size_t(GetFeatureLength())); }
     static Bytes Feature(const cv::Mat &picture, const cv::Rect &face)
     {
-        Bytes data = Encode(picture), feature = BlankFeature();
+        Bytes data = Encode(picture, ".bmp"), feature = BlankFeature();
         EXPECT_EQ(0, GetFeaturesFromFileWithRect(data.data(), int(data.size()), feature.data(),
                                                  face.x, face.y, face.width, face.height));
         return feature;
@@ -107,32 +106,45 @@ TEST_F(FaceMatch, FindsEveryFaceOfAGroup)
     EXPECT_TRUE(Detect(Encode(cv::Mat(1, 1, CV_8UC3))).empty());
 }
 
-// In one photograph everybody is somebody else. A copy is no second picture of a person, but what a
-// worse camera might have made of the first. These faces are small, gray and enlarged, which makes
-// people look more alike than in real use: tell-apart measures that with portraits.
-TEST_F(FaceMatch, TellsPeopleApart)
+// The smallest face grows with the area, or a long strip would take minutes and gigabytes.
+TEST_F(FaceMatch, LooksForLargerFacesInLongPictures)
 {
-    std::vector<Bytes> features;
-    int pairs = 0, mistaken = 0, copies = 0, known = 0;
-    for (const cv::Mat &portrait : Portraits(Group(2))) {
-        const std::vector<cv::Rect> faces = Detect(Encode(portrait));
-        if (faces.empty())
-            continue;
-        const Bytes feature = Feature(portrait, faces[0]);
-        for (const Bytes &other : features) {
-            ++pairs;
-            mistaken += Likeness(feature, other) >= FR_SAME_PERSON_LIKENESS;
-        }
-        for (const DisturbedCopy &copy : DisturbedCopies(portrait, faces[0])) {
-            ++copies;
-            known += Likeness(feature, Feature(copy.picture, copy.face)) >= FR_SAME_PERSON_LIKENESS;
-        }
-        features.push_back(feature);
+    const cv::Mat group = Group();
+    EXPECT_EQ(0, FRSetDetectionPara(12, 0.03F, 0));
+    const size_t found = Detect(Encode(group)).size();
+    for (const int times : {4, 16}) {
+        cv::Mat strip(group.rows, group.rows * times, CV_8UC3, cv::Scalar::all(0));
+        group.copyTo(strip.colRange(0, group.cols));
+        const size_t foundInStrip = Detect(Encode(strip)).size();
+        EXPECT_EQ(times == 4, foundInStrip == found) << foundInStrip << " of " << found;
     }
-    EXPECT_GE(pairs, 300);
-    EXPECT_LE(mistaken, pairs / 10);
-    EXPECT_GE(known, copies * 98 / 100);
-    EXPECT_NEAR(1, Likeness(features[0], features[0]), 1e-6);
+}
+
+// The group was photographed twice. These people are of one age, sex and dress, which makes them
+// more alike than others are.
+TEST_F(FaceMatch, KnowsPeopleAgainAndTellsThemApart)
+{
+    const cv::Mat first = Group(2);
+    cv::Mat second;
+    cv::cvtColor(testpictures::SecondPhotograph(), second, cv::COLOR_GRAY2BGR);
+    const auto middle = [](const cv::Rect &face) { return (face.tl() + face.br()) / 2; };
+    int same = 0, known = 0, others = 0, mistaken = 0;
+    std::vector<std::pair<cv::Point, Bytes>> people;
+    for (const cv::Rect &face : Detect(Encode(first)))
+        people.emplace_back(testpictures::PlaceInSecond(middle(face) / 2), Feature(first, face));
+    for (const cv::Rect &face : Detect(Encode(second))) {
+        const Bytes feature = Feature(second, face);
+        for (const auto &[place, other] : people) {
+            const bool isSame = cv::norm(place - middle(face)) < 35;
+            const bool isTakenForSame = Likeness(feature, other) >= FR_SAME_PERSON_LIKENESS;
+            (isSame ? same : others)++;
+            (isSame ? known : mistaken) += isTakenForSame;
+        }
+    }
+    EXPECT_GE(same, 27);
+    EXPECT_GE(known, same - 1);
+    EXPECT_GE(others, 700);
+    EXPECT_LE(mistaken, others / 50);
 }
 
 TEST_F(FaceMatch, TakesTheBestFaceOfAPicture)

@@ -54,9 +54,17 @@ FileDescriptor OpenToRead(const std::string &path)
     return FileDescriptor(open(path.c_str(), O_RDONLY | O_NONBLOCK | O_NOCTTY | O_CLOEXEC));
 }
 
+// A device, a pipe or a folder.
+bool IsNoPlainFile(const std::string &path)
+{
+    struct stat status;
+    return stat(path.c_str(), &status) == 0 && !S_ISREG(status.st_mode);
+}
+
+// A plain file is replaced whole, or a full disk would cost the old one.
 void WriteWhole(const std::string &path, const char *data, size_t size, bool append)
 {
-    if (!append) {
+    if (!append && !IsNoPlainFile(path)) {
         ReplaceFile(path, data, size, SafeFile::Disk::DoNotWait);
         return;
     }

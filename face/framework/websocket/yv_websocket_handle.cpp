@@ -16,10 +16,9 @@ namespace
 namespace opcode = websocketpp::frame::opcode;
 using ConnectionPtr = CWebSocketServer::connection_ptr;
 
-constexpr size_t kMostOfAClient = size_t(64) << 20; // bytes that wait, in either direction
-constexpr size_t kMostOfAll = size_t(512) << 20;    // requests of all clients, also of those gone
-constexpr size_t kCostOfAMessage = 512;             // besides its text
-constexpr rlim_t kSpareDescriptors = 64;            // for the log, cameras and files
+constexpr size_t kCostOfAMessage = 512;    // besides its text
+constexpr size_t kCostOfAControlFrame = 6; // likewise, on its way here
+constexpr rlim_t kSpareDescriptors = 64;   // for the log, cameras and files
 constexpr size_t kShownText = 32;
 
 // What the log may tell of a message: its command and size, not the pictures of people.
@@ -54,7 +53,7 @@ message_ptr MakeFrame(const ConnectionPtr &connection, opcode::value code,
     message->set_prepared(true);
 
     const size_t cost = kCostOfAMessage + payload.size();
-    const auto unread = connection->replies;
+    const auto unread = connection->unread;
     *unread += cost;
     return message_ptr(message.get(), [message, unread, cost](auto *) { *unread -= cost; });
 }
@@ -100,6 +99,9 @@ void CYvWebSocketHandle::SetUpEndpoint()
         [this](connection_hdl hdl, message_ptr message) { onMessage(hdl, message); });
     m_WebSocketServer.set_ping_handler([this](connection_hdl hdl, const std::string &payload) {
         return AnswerPing(hdl, payload);
+    });
+    m_WebSocketServer.set_pong_handler([this](connection_hdl hdl, const std::string &payload) {
+        CountFinished(hdl, kCostOfAControlFrame + payload.size());
     });
     m_WebSocketServer.set_tcp_pre_init_handler(
         [this](connection_hdl hdl) { TurnAwayWithoutDescriptors(hdl); });
@@ -158,8 +160,7 @@ void CYvWebSocketHandle::waitThreadDone()
 // The library would try again at once, and for ever, when the system refuses it a descriptor.
 void CYvWebSocketHandle::TurnAwayWithoutDescriptors(connection_hdl hdl)
 {
-    std::error_code error;
-    const ConnectionPtr connection = m_WebSocketServer.get_con_from_hdl(hdl, error);
+    const ConnectionPtr connection = Find(hdl);
     rlimit limit{};
     if (!connection || getrlimit(RLIMIT_NOFILE, &limit) != 0)
         return;
@@ -169,10 +170,23 @@ void CYvWebSocketHandle::TurnAwayWithoutDescriptors(connection_hdl hdl)
         socket.close(ignored);
 }
 
+CYvWebSocketHandle::ConnectionPtr CYvWebSocketHandle::Find(const connection_hdl &hdl)
+{
+    std::error_code ignored;
+    return m_WebSocketServer.get_con_from_hdl(hdl, ignored);
+}
+
 // ---- From the clients
 
 void CYvWebSocketHandle::onOpen(connection_hdl hdl)
 {
+    if (const ConnectionPtr connection = Find(hdl)) {
+        connection->mayRead = [this, hdl] { return MayRead(hdl); };
+        connection->onRead = [this, hdl](size_t size) { CountUnfinished(hdl, size); };
+        connection->onWritten = [this, hdl] { GoOn(hdl); };
+        const std::lock_guard<std::mutex> lock(m_action_lock);
+        m_actions[hdl].unread = connection->unread;
+    }
     Queue({ACTION_SUBSCRIBE, hdl});
     if (CYvLogImpl::m_YvLogLevel > 0)
         YV_LOG("CYvWebSocketHandle::onOpen");
@@ -180,6 +194,7 @@ void CYvWebSocketHandle::onOpen(connection_hdl hdl)
 
 void CYvWebSocketHandle::onClose(connection_hdl hdl)
 {
+    CountFinished(hdl, SIZE_MAX);
     Queue({ACTION_UNSUBSCRIBE, hdl});
     if (CYvLogImpl::m_YvLogLevel > 0)
         YV_LOG("CYvWebSocketHandle::onClose");
@@ -189,94 +204,169 @@ void CYvWebSocketHandle::onMessage(connection_hdl hdl, message_ptr msg)
 {
     if (CYvLogImpl::m_YvLogLevel > 0)
         YV_LOG("CYvWebSocketHandle::onMessage, msg[%s]", Summary(msg->get_payload()).c_str());
+    CountFinished(hdl, SIZE_MAX);
     Queue({ACTION_MESSAGE, hdl, msg});
 }
 
-// Pausing and resuming a connection is safe on the I/O thread alone: read twice at a time, it would
-// mix up its messages.
-void CYvWebSocketHandle::Queue(const action &event)
+void CYvWebSocketHandle::CountUnfinished(const connection_hdl &hdl, size_t size)
 {
-    std::error_code error;
-    const ConnectionPtr connection = m_WebSocketServer.get_con_from_hdl(event.hdl, error);
-    bool isTooMuch = false;
+    if (const ConnectionPtr connection = Find(hdl)) {
+        connection->unfinished += size;
+        connection->lastRead = std::chrono::steady_clock::now();
+        m_unfinished += size;
+    }
+    if (m_unfinished >= m_limits.ofAll)
+        DropUnfinished();
+}
+
+void CYvWebSocketHandle::CountFinished(const connection_hdl &hdl, size_t size)
+{
+    if (const ConnectionPtr connection = Find(hdl)) {
+        size = std::min(size, connection->unfinished);
+        connection->unfinished -= size;
+        m_unfinished -= size;
+    }
+}
+
+// Closes the connection on which a message has been waiting longest for its next part.
+void CYvWebSocketHandle::DropUnfinished()
+{
+    ConnectionPtr oldest;
     {
         const std::lock_guard<std::mutex> lock(m_action_lock);
-        std::queue<action> &own = m_actions[event.hdl];
-        own.push(event);
-        if (own.size() == 1)
-            m_turns.push(event.hdl);
-        m_waiting += CostOf(event);
-        if (connection) {
-            connection->requests += CostOf(event);
-            isTooMuch = !connection->isPaused &&
-                        (connection->requests >= kMostOfAClient || m_waiting >= kMostOfAll);
-        }
-        if (isTooMuch) {
-            connection->isPaused = true;
-            m_paused.push_back(connection);
+        for (const auto &client : m_actions) {
+            const ConnectionPtr connection = Find(client.first);
+            if (connection && connection->unfinished > 0 &&
+                (!oldest || connection->lastRead < oldest->lastRead))
+                oldest = connection;
         }
     }
-    m_action_cond.notify_one();
-    if (isTooMuch)
-        connection->handle_pause_reading();
-}
-
-// Under the lock of the queue. A client that did more waits for its turn behind the others.
-void CYvWebSocketHandle::EndTurn(const connection_hdl &hdl)
-{
-    const auto client = m_actions.find(hdl);
-    if (client == m_actions.end())
+    if (!oldest)
         return;
-    client->second.pop();
-    if (client->second.empty())
-        m_actions.erase(client);
-    else
-        m_turns.push(hdl);
+    YV_LOG("Closing a connection with %lu bytes of an unfinished message", oldest->unfinished);
+    CountFinished(oldest, SIZE_MAX);
+    oldest->terminate(websocketpp::error::make_error_code(websocketpp::error::general));
 }
 
-// Takes the action that was done, and gives the next.
+// ---- What waits
+
+void CYvWebSocketHandle::Queue(const action &event)
+{
+    std::deque<action> dropped; // frees them after the lock
+    const std::lock_guard<std::mutex> lock(m_action_lock);
+    ClientAccount &client = m_actions[event.hdl];
+    if (event.type == ACTION_UNSUBSCRIBE)
+        Close(client, dropped);
+    client.waiting.push_back(event);
+    client.size += CostOf(event);
+    m_waiting += CostOf(event);
+    if (GiveTurn(event.hdl, client))
+        m_action_cond.notify_one();
+}
+
+void CYvWebSocketHandle::Close(ClientAccount &client, std::deque<action> &dropped)
+{
+    dropped.swap(client.waiting);
+    for (action &event : dropped) {
+        if (event.type != ACTION_MESSAGE || outlivesClient(event.msg->get_payload())) {
+            client.waiting.push_back(std::move(event));
+        } else {
+            client.size -= CostOf(event);
+            m_waiting -= CostOf(event);
+        }
+    }
+    client.unread.reset();
+    client.paused.reset();
+}
+
+bool CYvWebSocketHandle::LeavesMuchUnread(const ClientAccount &client) const
+{
+    return client.unread && *client.unread >= m_limits.ofAClient;
+}
+
+// Clients take turns, but those that don't read their replies wait until they do.
+bool CYvWebSocketHandle::GiveTurn(const connection_hdl &hdl, ClientAccount &client)
+{
+    if (client.hasTurn || client.waiting.empty() || LeavesMuchUnread(client))
+        return false;
+    client.hasTurn = true;
+    m_turns.push(hdl);
+    return true;
+}
+
+// Ends the turn of the client whose action was done, and gives the next action.
 bool CYvWebSocketHandle::NextAction(action &event)
 {
     event.msg.reset(); // it may be large, and the wait long
     std::unique_lock<std::mutex> lock(m_action_lock);
-    EndTurn(event.hdl);
+    if (const auto served = m_actions.find(event.hdl); served != m_actions.end()) {
+        served->second.hasTurn = false;
+        GiveTurn(event.hdl, served->second);
+    }
     m_action_cond.wait(lock, [this] { return !isRunning() || !m_turns.empty(); });
     if (!isRunning())
         return false;
-    event = std::exchange(m_actions[m_turns.front()].front(), {});
+    const auto next = m_actions.find(m_turns.front());
     m_turns.pop();
+    ClientAccount &client = next->second;
+    event = std::move(client.waiting.front());
+    client.waiting.pop_front();
+    client.size -= CostOf(event);
     m_waiting -= CostOf(event);
-    std::error_code error;
-    const ConnectionPtr connection = m_WebSocketServer.get_con_from_hdl(event.hdl, error);
-    if (connection)
-        connection->requests -= CostOf(event);
-    const bool isLess = !connection || connection->requests < kMostOfAClient / 2;
-    const bool mayResume = !m_paused.empty() && isLess && m_waiting < kMostOfAll / 2;
+    const bool mayGoOn = client.paused && client.waiting.empty();
+    if (event.type == ACTION_UNSUBSCRIBE)
+        m_actions.erase(next);
     lock.unlock();
-    if (mayResume)
-        m_WebSocketServer.get_io_service().post([this] { ResumeReading(); });
+    if (mayGoOn)
+        m_WebSocketServer.get_io_service().post([this, hdl = event.hdl] { GoOn(hdl); });
     return true;
 }
 
-// Runs on the I/O thread.
-void CYvWebSocketHandle::ResumeReading()
+bool CYvWebSocketHandle::MayRead(const connection_hdl &hdl)
 {
-    std::vector<ConnectionPtr> ready;
+    const ConnectionPtr connection = Find(hdl); // before the lock, as it may be the last to hold it
+    const std::lock_guard<std::mutex> lock(m_action_lock);
+    const auto found = m_actions.find(hdl);
+    if (found == m_actions.end())
+        return true;
+    ClientAccount &client = found->second;
+    const bool isTooMuch = client.size >= m_limits.ofAClient || m_waiting >= m_limits.ofAll;
+    if (!LeavesMuchUnread(client) && (client.waiting.empty() || !isTooMuch))
+        return true;
+    client.paused = connection;
+    WatchLeaving(connection);
+    return false;
+}
+
+// Who isn't read from could leave without anybody's noticing.
+void CYvWebSocketHandle::WatchLeaving(const ConnectionPtr &connection)
+{
+    if (std::exchange(connection->isWatchedForLeaving, true))
+        return;
+    connection->get_raw_socket().async_wait(
+        boost::asio::socket_base::wait_error, [connection](const boost::system::error_code &error) {
+            if (!error)
+                connection->terminate(make_error_code(websocketpp::error::bad_connection));
+        });
+}
+
+// Something that the client waited for has happened: its last request was taken, or it took
+// replies.
+void CYvWebSocketHandle::GoOn(const connection_hdl &hdl)
+{
+    ConnectionPtr ready;
     {
         const std::lock_guard<std::mutex> lock(m_action_lock);
-        if (m_waiting >= kMostOfAll / 2)
+        const auto client = m_actions.find(hdl);
+        if (client == m_actions.end())
             return;
-        const auto firstReady =
-            std::partition(m_paused.begin(), m_paused.end(), [](const ConnectionPtr &client) {
-                return client->requests >= kMostOfAClient / 2;
-            });
-        ready.assign(firstReady, m_paused.end());
-        m_paused.erase(firstReady, m_paused.end());
-        for (const ConnectionPtr &connection : ready)
-            connection->isPaused = false;
+        if (GiveTurn(hdl, client->second))
+            m_action_cond.notify_one();
+        if (client->second.waiting.empty() && !LeavesMuchUnread(client->second))
+            ready.swap(client->second.paused);
     }
-    for (const ConnectionPtr &connection : ready)
-        connection->handle_resume_reading();
+    if (ready)
+        ready->Resume();
 }
 
 void CYvWebSocketHandle::procMessage()
@@ -317,14 +407,14 @@ void CYvWebSocketHandle::sendMsg(connection_hdl hdl, const std::string &strMsg)
 
 size_t CYvWebSocketHandle::unreadBytes(connection_hdl hdl)
 {
-    std::error_code error;
-    const ConnectionPtr connection = m_WebSocketServer.get_con_from_hdl(hdl, error);
-    return connection ? connection->replies->load() : 0;
+    const ConnectionPtr connection = Find(hdl);
+    return connection ? connection->unread->load() : 0;
 }
 
 // As the library does it, but counted: a client could ask for ever and never read.
 bool CYvWebSocketHandle::AnswerPing(connection_hdl hdl, const std::string &payload)
 {
+    CountFinished(hdl, kCostOfAControlFrame + payload.size());
     Send(hdl, opcode::pong, payload);
     return false;
 }
@@ -332,18 +422,33 @@ bool CYvWebSocketHandle::AnswerPing(connection_hdl hdl, const std::string &paylo
 std::error_code CYvWebSocketHandle::Send(connection_hdl hdl, opcode::value code,
                                          const std::string &payload)
 {
-    std::error_code error;
-    const ConnectionPtr connection = m_WebSocketServer.get_con_from_hdl(hdl, error);
+    const ConnectionPtr connection = Find(hdl);
     if (!connection)
-        return error;
-    if (*connection->replies >= kMostOfAClient) {
-        error = websocketpp::error::make_error_code(websocketpp::error::no_outgoing_buffers);
-        m_WebSocketServer.get_io_service().post(
-            [connection, error] { connection->terminate(error); });
-        return error;
-    }
+        return websocketpp::error::make_error_code(websocketpp::error::bad_connection);
     if (code == opcode::text && !websocketpp::utf8_validator::validate(payload))
         return websocketpp::processor::error::make_error_code(
             websocketpp::processor::error::invalid_payload);
-    return connection->send(MakeFrame(connection, code, payload));
+    const std::error_code error = connection->send(MakeFrame(connection, code, payload));
+    if (*connection->unread >= m_limits.ofAClient)
+        m_WebSocketServer.get_io_service().post([this, hdl] { WatchReading(hdl); });
+    return error;
+}
+
+// Ends the connection when the client takes nothing any more.
+void CYvWebSocketHandle::WatchReading(const connection_hdl &hdl)
+{
+    const ConnectionPtr connection = Find(hdl);
+    if (!connection || connection->isWatchedForReading || *connection->unread < m_limits.ofAClient)
+        return;
+    connection->isWatchedForReading = true;
+    const auto check = [this, hdl, before = connection->parts](const std::error_code &) {
+        const ConnectionPtr watched = Find(hdl);
+        if (!watched)
+            return;
+        watched->isWatchedForReading = false;
+        if (watched->parts != before || *watched->unread < m_limits.ofAClient)
+            return WatchReading(hdl);
+        watched->terminate(make_error_code(websocketpp::error::no_outgoing_buffers));
+    };
+    connection->set_timer(m_limits.patienceMs, check);
 }

@@ -5,6 +5,7 @@
 #include <boost/shared_ptr.hpp>
 #include <boost/thread/thread.hpp>
 #include <condition_variable>
+#include <deque>
 #include <list>
 #include <map>
 #include <memory>
@@ -15,12 +16,26 @@
 
 using WebSocketThreadPtr = boost::shared_ptr<boost::thread>;
 
+// What waits between the service and one client, from when it comes until the service knows that it
+// has gone.
+struct ClientAccount
+{
+    std::deque<action> waiting; // what it did, without what is being dealt with
+    size_t size = 0;            // of that, in bytes
+    bool hasTurn = false;       // it is among those to be served, or being served
+    std::shared_ptr<const std::atomic<size_t>> unread; // bytes of replies; none once it is gone
+    // Set while nobody reads from it: a connection lives only as long as something is under way on
+    // it, or somebody holds it.
+    CWebSocketServer::connection_ptr paused;
+};
+
 // The base of a service's request handler. Its I/O thread talks to the clients and queues what they
 // do; its message thread hands that to procMessage, which the service overrides. Clients take
 // turns, and each one's actions keep their order. sendMsg answers, from any thread.
 //
-// Clients that send faster than they are served have to wait, and those that don't read their
-// replies are dropped: neither fills the memory.
+// Nobody fills the memory. From a client that keeps much waiting, or sends more while all together
+// do, nothing is read until its own requests are taken. One that leaves its replies unread isn't
+// served until it reads them, and loses the connection when it takes nothing for ten seconds.
 class CYvWebSocketHandle
 {
 public:
@@ -42,6 +57,9 @@ protected:
     virtual void onOpen(connection_hdl hdl);
     virtual void onClose(connection_hdl hdl);
     virtual void onMessage(connection_hdl hdl, message_ptr msg);
+    // Whether a request has to be done although its client has gone. Others that wait are dropped.
+    // Has to be quick.
+    virtual bool outlivesClient(const std::string &) const { return false; }
     virtual void procMessage(const action &a);
     void procMessage(); // a message thread
 
@@ -49,30 +67,48 @@ protected:
     // Bytes sent to the client that it hasn't read. Whoever sends unasked looks here first.
     size_t unreadBytes(connection_hdl hdl);
 
+    struct
+    {
+        size_t ofAClient = size_t(64) << 20; // bytes of its requests, and of its replies
+        size_t ofAll = size_t(512) << 20;    // bytes of all requests, and of all unfinished ones
+        long patienceMs = 10000;             // with those that don't read
+    } m_limits;                              // none changes after the start
+
     std::list<std::shared_ptr<CYvWebSocketConnInfo>> m_connections; // the service's, oldest first
     std::mutex m_connection_lock;
 
 private:
+    using ConnectionPtr = CWebSocketServer::connection_ptr;
     void SetUpEndpoint();
     void TurnAwayWithoutDescriptors(connection_hdl hdl);
+    ConnectionPtr Find(const connection_hdl &hdl); // null when it is no more
+
     void Queue(const action &event);
-    void EndTurn(const connection_hdl &hdl);
+    void Close(ClientAccount &client, std::deque<action> &dropped);
+    bool LeavesMuchUnread(const ClientAccount &client) const;
+    bool GiveTurn(const connection_hdl &hdl, ClientAccount &client);
     bool NextAction(action &event);
-    void ResumeReading();
+
+    // On the I/O thread.
+    bool MayRead(const connection_hdl &hdl);
+    void WatchLeaving(const ConnectionPtr &connection);
+    void GoOn(const connection_hdl &hdl);
+    void WatchReading(const connection_hdl &hdl);
+    void CountUnfinished(const connection_hdl &hdl, size_t size);
+    void CountFinished(const connection_hdl &hdl, size_t size);
+    void DropUnfinished();
+
     bool AnswerPing(connection_hdl hdl, const std::string &payload);
     std::error_code Send(connection_hdl hdl, websocketpp::frame::opcode::value opcode,
                          const std::string &payload);
 
-    // By client. The one that is being done keeps its place until it is.
-    std::map<connection_hdl, std::queue<action>, std::owner_less<connection_hdl>> m_actions;
-    std::queue<connection_hdl> m_turns; // clients with actions, except those being served
+    CWebSocketServer m_WebSocketServer; // before the accounts, which hold connections
+    std::map<connection_hdl, ClientAccount, std::owner_less<connection_hdl>> m_actions;
+    std::queue<connection_hdl> m_turns; // clients to be served
     size_t m_waiting = 0;               // bytes of all actions
-    std::mutex m_action_lock;
+    std::mutex m_action_lock;           // for the three above
     std::condition_variable m_action_cond;
-    CWebSocketServer m_WebSocketServer;
-    // Those that nobody reads from. A connection lives only as long as something is under way on
-    // it, or somebody holds it.
-    std::vector<CWebSocketServer::connection_ptr> m_paused;
+    size_t m_unfinished = 0;                   // bytes of all messages whose end hasn't come
     std::vector<WebSocketThreadPtr> m_threads; // for I/O, then for messages
 };
 

@@ -1,22 +1,16 @@
 #pragma once
 
-#include <atomic>
-#include <memory>
-#include <websocketpp/config/asio_no_tls.hpp>
-#include <websocketpp/server.hpp>
+#include "face/framework/websocket/client_connection.h"
 
-// What one client keeps waiting, in bytes. Each connection has one.
-struct ClientLoad
-{
-    size_t requests = 0; // guarded, like the next, by the lock of the queue
-    bool isPaused = false;
-    // Replies that the client hasn't read. Each takes itself off when the library lets it go.
-    const std::shared_ptr<std::atomic<size_t>> replies = std::make_shared<std::atomic<size_t>>(0);
-};
+#include <memory>
+#include <websocketpp/server.hpp>
 
 struct WebSocketConfig : websocketpp::config::asio
 {
-    using connection_base = ClientLoad;
+    struct transport_type : websocketpp::transport::asio::endpoint<transport_config>
+    {
+        using transport_con_type = ClientConnection;
+    };
 };
 
 using CWebSocketServer = websocketpp::server<WebSocketConfig>;

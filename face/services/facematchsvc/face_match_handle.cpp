@@ -155,13 +155,18 @@ std::string CYvFaceRecStandAloneHandle::Answer(connection_hdl hdl, std::string_v
     const Fields fields = SplitRequest(request);
     if (request == "fr_init_al_ws" || request == "fr_uninit_al_ws")
         return MakeReply(request, SetInitialised(hdl, request == "fr_init_al_ws"));
-    for (const auto &command : kCommands) {
-        if (command.name != fields[0] || command.arguments + 1 != fields.size())
-            continue;
-        // Others wait: they shouldn't for answers that nobody will read.
-        return command.changesSettings || !hdl.expired() ? command.run(fields) : "";
-    }
+    for (const auto &command : kCommands)
+        if (command.name == fields[0] && command.arguments + 1 == fields.size())
+            return command.run(fields);
     return RefuseUnknown(request, FR_BAD_ARGUMENT);
+}
+
+bool CYvFaceRecStandAloneHandle::outlivesClient(const std::string &request) const
+{
+    const std::string_view name = SplitRequest(request)[0];
+    return std::any_of(std::begin(kCommands), std::end(kCommands), [&](const auto &command) {
+        return command.changesSettings && command.name == name;
+    });
 }
 
 int CYvFaceRecStandAloneHandle::SetInitialised(connection_hdl hdl, bool isInitialised)

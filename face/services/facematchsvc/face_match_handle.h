@@ -12,6 +12,7 @@ protected:
     int messageThreads() const override { return 4; } // a large picture may take seconds
     using CYvWebSocketHandle::procMessage;
     void procMessage(const action &a) override;
+    bool outlivesClient(const std::string &request) const override; // settings are for all
 
 private:
     std::string Answer(connection_hdl hdl, std::string_view request);

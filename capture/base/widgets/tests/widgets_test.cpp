@@ -170,10 +170,10 @@ TEST(ZFilePathSelectorTest, MakesTheFolderOnlyWhenAsked)
 {
     QTemporaryDir folder;
     ZFilePathSelector selector;
-    selector.SetText(folder.filePath("a/b"), false);
+    selector.setText(folder.filePath("a/b"));
     EXPECT_EQ(selector.text(), folder.filePath("a/b"));
     EXPECT_FALSE(QFileInfo::exists(selector.text()));
-    selector.setText(folder.filePath("a/b"));
+    selector.SetText(folder.filePath("a/b"), true);
     EXPECT_TRUE(QFileInfo::exists(selector.text()));
 }
 

@@ -1,7 +1,10 @@
 #include "capture/ui/list/graphics_module.h"
+#include "capture/ui/list/large_picture.h"
 #include "capture/ui/list/result_buttons.h"
 #include "testkit/temporary_folder.h"
 
+#include <QApplication>
+#include <QTest>
 #include <gmock/gmock.h>
 
 namespace
@@ -81,6 +84,29 @@ TEST(TileResults, ATileStaysWhileAnyRequestWaits)
     tile.GetRectButtonData(buttons);
     EXPECT_EQ(buttons[1].toObject()["tooltip"].toString(), "OCR failed");
     EXPECT_EQ(tile.GetMaxTaskId(), 2);
+}
+
+// The pointer still rests on the tile, whose large picture lies above all windows.
+TEST(TileResults, TheLargePictureMakesWayForTheBarcodesText)
+{
+    TemporaryFolder folder;
+    const QString path = QString::fromStdString(folder / "page.png");
+    ASSERT_TRUE(QImage(40, 30, QImage::Format_RGB32).save(path));
+    CGraphicsModule tile(path, nullptr, 160, 160, CGraphicsModule::PIC_TYPE_NORMAL);
+    const QJsonObject task{{"id", 0}, {"type", 0}, {"BarcodeResult", "4006381333931"}};
+    tile.SetRectButtonData({QJsonObject{{"task", task}}});
+    tile.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&tile));
+
+    const auto showsLargePicture = [&tile] {
+        const auto *large = tile.findChild<CLargePicViewWidget *>();
+        return large && large->isVisible();
+    };
+    QEvent enter(QEvent::Enter);
+    QApplication::sendEvent(&tile, &enter);
+    ASSERT_TRUE(QTest::qWaitFor(showsLargePicture, 60000));
+    QTest::mouseClick(tile.findChild<ZRectButton *>(), Qt::LeftButton);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !showsLargePicture(); }, 60000));
 }
 
 TEST(TileResults, TheBarcodesTextFollowsItsPicture)

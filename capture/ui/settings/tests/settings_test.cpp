@@ -1,6 +1,6 @@
 #include "capture/base/settings.h"
 #include "capture/base/widgets/drop_down_lists.h"
-#include "capture/ui/mainwindow/buttons_box.h"
+#include "capture/ui/buttons_box.h"
 #include "capture/ui/settings/button_configuration_widget.h"
 #include "capture/ui/settings/continuous_setting_widget.h"
 #include "capture/ui/settings/merge_setting_widget.h"
@@ -210,7 +210,7 @@ TEST_F(SettingsTest, TheMergePageFillsInDefaults)
     EXPECT_EQ(data["MergeCardSavePath"], m_folder.filePath("cards"));
     EXPECT_EQ(data["MergeOfdSavePath"], m_folder.filePath("ofd_document"));
     EXPECT_FALSE(data.contains("MergeWordSavePath"));
-    EXPECT_TRUE(QFile::exists(m_folder.filePath("tif_document")));
+    EXPECT_FALSE(QFile::exists(m_folder.filePath("tif_document"))); // the first merge makes it
 
     g_bEnableOfd = false;
     const QJsonObject stored{{"lrMargin", 1500},         {"tbMargin", -5}, {"CardOutputList", 2},

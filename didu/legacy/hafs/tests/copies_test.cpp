@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 #include <sys/stat.h>
+#include <thread>
 
 namespace
 {
@@ -26,19 +27,10 @@ protected:
         return host / "out";
     }
     // Gives an entry a name that the library itself refuses.
-    void Rename(const std::u16string &from, const std::u16string &to)
+    void Rename(const std::u16string &from, const std::u16string &to) const
     {
-        std::fstream file(folder / "flash", std::ios::in | std::ios::out | std::ios::binary);
-        constexpr size_t kRoot = 4096 * 3;
-        std::string slots(4096, '\0');
-        file.seekg(kRoot);
-        file.read(slots.data(), 4096);
-        const size_t at =
-            slots.find(std::string(reinterpret_cast<const char *>(from.data()), 2 * from.size()));
-        ASSERT_NE(at, std::string::npos);
-        file.seekp(static_cast<std::streamoff>(kRoot + at));
-        file.write(reinterpret_cast<const char *>(to.data()),
-                   static_cast<std::streamsize>(2 * to.size()));
+        Overwrite(PlaceOf(from),
+                  std::string(reinterpret_cast<const char *>(to.data()), 2 * to.size()));
     }
 
     TemporaryFolder host;
@@ -87,6 +79,60 @@ TEST_F(OlderCopies, NamesFromTheKeyStayInTheChosenFolder)
     EXPECT_EQ(HAFS_CopyHADirToHost(device, u"\\", out.c_str()), HAFS_INVALID_NAME);
     EXPECT_EQ(host.Count(), 1u);
     EXPECT_EQ(ReadWhole(out + "/harmless"), "y");
+}
+
+TEST_F(OlderCopies, TreesThatLeadBackEnd)
+{
+    HAFS_CreateDirEx(device, u"\\top\\sub"); // clusters 1 and 2
+    HAFS_CreateDir(device, u"\\top\\loop");
+    HAFS_CreateDir(device, u"\\away");
+    ASSERT_EQ(Write(u"\\top\\file", std::string(100, '\0')), HAFS_SUCCESS); // or an empty folder
+    for (const uint32_t cluster : {0u, 1u, 2u, 5u}) {
+        DisconnectForGood();
+        Lead(u"loop", cluster);
+        Connect();
+        for (const char16_t *from : {u"\\top", u"\\"}) {
+            TemporaryFolder out;
+            EXPECT_EQ(HAFS_CopyHADirToHost(device, from, out.Path().c_str()), HAFS_UNKNOWN_ERROR)
+                << cluster;
+        }
+        EXPECT_EQ(HAFS_CopyHADirToHA(device, u"\\top", u"\\away"), HAFS_UNKNOWN_ERROR) << cluster;
+        HAFS_DeleteDir(device, u"\\away", HAFS_DELETE_TREE);
+        HAFS_CreateDir(device, u"\\away");
+    }
+    HAFS_Format(device, HAFS_FORMAT_QUICK); // leaves a sound area
+}
+
+TEST_F(OlderCopies, NamesOutOfReachAreRefused)
+{
+    const std::u16string folder = u"\\" + std::u16string(100, u'f');
+    ASSERT_EQ(HAFS_CreateDir(device, u"\\from"), HAFS_SUCCESS); // cluster 1
+    ASSERT_EQ(Write((u"\\from\\" + std::u16string(200, u'n')).c_str(), "x"), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_CreateDirEx(device, (folder + u"\\hook").c_str()), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CopyHADirToHA(device, u"\\from", folder.c_str()), HAFS_NAME_TOO_LONG);
+    EXPECT_THAT(List((folder + u"\\").c_str()), testing::ElementsAre(folder + u"\\hook"));
+    DisconnectForGood();
+    Lead(u"hook", 1);
+    Connect();
+    EXPECT_EQ(HAFS_CopyHADirToHost(device, folder.c_str(), MakeOut().c_str()), HAFS_NAME_TOO_LONG);
+    HAFS_Format(device, HAFS_FORMAT_QUICK); // leaves a sound area
+}
+
+TEST_F(OlderCopies, AFailedCopyLeavesWhatOthersPutInItsPlace)
+{
+    Store("long", Content(40 * kCluster));
+    key->Plan({KeyFault::Delay, 0xFF07, 20, 0, 1, 0});
+    std::thread other([&] {
+        // As soon as the copy has begun
+        while (HAFS_DeleteFile(device, u"\\new") != HAFS_SUCCESS)
+            std::this_thread::yield();
+        EXPECT_EQ(Write(u"\\new", "theirs"), HAFS_SUCCESS);
+    });
+    EXPECT_EQ(HAFS_CopyHostFileToHA(device, (host / "long").c_str(), u"\\new"),
+              HAFS_FILE_NOT_FOUND);
+    other.join();
+    key->ForgetFaults();
+    EXPECT_EQ(Read(u"\\new"), "theirs");
 }
 
 TEST_F(OlderCopies, FailuresAreToldAndLeaveNothingHalfDone)

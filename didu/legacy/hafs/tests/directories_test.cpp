@@ -110,6 +110,54 @@ TEST_F(OlderDirectories, ManyFilesAreListedInLinearTime)
     EXPECT_LE(key->Count(0xFF08), 520);
 }
 
+TEST_F(OlderDirectories, TreesThatLeadBackAreNotDeleted)
+{
+    HAFS_CreateDirEx(device, u"\\top\\sub");
+    ASSERT_EQ(Write(u"\\live", "live"), HAFS_SUCCESS);
+    ASSERT_EQ(Write(u"\\top\\first", "first"), HAFS_SUCCESS); // before the entry that leads back
+    HAFS_CreateDir(device, u"\\top\\loop");
+    ASSERT_EQ(Write(u"\\top\\last", "last"), HAFS_SUCCESS);
+    const struct
+    {
+        const char16_t *entry;
+        uint32_t cluster, result;
+    } cases[] = {{u"loop", 0, HAFS_ROOT_NOT_DELETABLE}, // the root
+                 {u"loop", 1, HAFS_UNKNOWN_ERROR},      // the folder that it is in
+                 {u"loop", 2, HAFS_UNKNOWN_ERROR},      // its neighbour
+                 {u"loop", 0x7FFFFFFF, HAFS_UNKNOWN_ERROR},
+                 {u"last", 0, HAFS_ROOT_NOT_DELETABLE},
+                 {u"top", 0, HAFS_ROOT_NOT_DELETABLE}};
+    for (const auto &one : cases) {
+        DisconnectForGood();
+        const size_t entry = PlaceOf(one.entry) + 48;
+        const std::string before = Part(entry, 4);
+        Lead(one.entry, one.cluster);
+        Connect();
+        EXPECT_EQ(Delete(u"\\top", HAFS_DELETE_TREE), one.result) << one.cluster;
+        EXPECT_NE(HAFS_DeleteFile(device, u"\\top"), HAFS_SUCCESS);
+        DisconnectForGood();
+        Overwrite(entry, before);
+        Connect();
+        EXPECT_EQ(Read(u"\\live"), "live");
+        EXPECT_EQ(Read(u"\\top\\first"), "first");
+        EXPECT_EQ(Read(u"\\top\\last"), "last");
+    }
+    EXPECT_EQ(Delete(u"\\top", HAFS_DELETE_TREE), HAFS_SUCCESS);
+    EXPECT_EQ(Read(u"\\live"), "live");
+}
+
+TEST_F(OlderDirectories, RenamingKeepsNamesBelowWithinReach)
+{
+    const std::u16string deep =
+        u"\\" + std::u16string(200, u'd') + u"\\" + std::u16string(49, u'f');
+    ASSERT_EQ(HAFS_CreateDirEx(device, (u"\\top" + deep.substr(0, 201)).c_str()), HAFS_SUCCESS);
+    ASSERT_EQ(Write((u"\\top" + deep).c_str(), "deep"), HAFS_SUCCESS); // 255 units
+    EXPECT_EQ(HAFS_RenameFile(device, u"\\top", u"\\tops"), HAFS_NAME_TOO_LONG);
+    EXPECT_EQ(Read((u"\\top" + deep).c_str()), "deep");
+    EXPECT_EQ(HAFS_RenameFile(device, u"\\top", u"\\pot"), HAFS_SUCCESS);
+    EXPECT_EQ(Read((u"\\pot" + deep).c_str()), "deep");
+}
+
 TEST_F(OlderDirectories, RenamingStaysInPlace)
 {
     HAFS_CreateDir(device, u"\\folder");

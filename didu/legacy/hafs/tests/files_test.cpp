@@ -1,5 +1,7 @@
 #include "didu/legacy/hafs/tests/older_area_test.h"
 
+#include <functional>
+
 namespace
 {
 
@@ -127,22 +129,87 @@ TEST_F(OlderFiles, AReaderThatClosesLastTakesNothingAway)
     EXPECT_TRUE(Read(u"\\file") == "begin" + more + "end");
 }
 
+TEST_F(OlderFiles, WritersLeaveWhatOthersHaveAppended)
+{
+    // Where the second one writes: in the middle, at the end that it knows, behind that, and in the
+    // next cluster.
+    for (const size_t position : {size_t{3}, size_t{10}, size_t{25}, kCluster, kCluster + 100}) {
+        ASSERT_EQ(Write(u"\\file", "0123456789"), HAFS_SUCCESS);
+        void *appending = nullptr, *other = nullptr;
+        HAFS_OpenFile(device, u"\\file", HAFS_OPEN_EXISTING, &appending);
+        HAFS_OpenFile(device, u"\\file", HAFS_OPEN_EXISTING, &other);
+        std::string expected = "0123456789" + Content(3 * kCluster);
+        HAFS_SetFilePos(appending, HAFS_FROM_END, 0);
+        ASSERT_EQ(WriteTo(appending, expected.substr(10)), HAFS_SUCCESS);
+
+        HAFS_SetFilePos(other, HAFS_FROM_START, static_cast<int>(position));
+        ASSERT_EQ(WriteTo(other, "other"), HAFS_SUCCESS);
+        expected.replace(position, 5, "other");
+        for (size_t gap = 10; gap < position; ++gap)
+            expected[gap] = 0;
+        HAFS_CloseFile(other);
+        EXPECT_EQ(HAFS_CloseFile(appending), HAFS_SUCCESS);
+        EXPECT_TRUE(Read(u"\\file") == expected) << position;
+        HAFS_DeleteFile(device, u"\\file");
+    }
+}
+
 TEST_F(OlderFiles, AFileThatIsGoneTakesNothingWithIt)
 {
-    ASSERT_EQ(Write(u"\\file", "old"), HAFS_SUCCESS);
-    void *file = nullptr;
-    HAFS_OpenFile(device, u"\\file", HAFS_OPEN_EXISTING, &file);
-    WriteTo(file, Content(3 * kCluster));
-    ASSERT_EQ(HAFS_DeleteFile(device, u"\\file"), HAFS_SUCCESS);
-    ASSERT_EQ(Write(u"\\file", "new"), HAFS_SUCCESS);
-    ASSERT_EQ(Write(u"\\other", Content(3 * kCluster, 2)), HAFS_SUCCESS);
-    uint8_t byte = 1;
-    unsigned long done = 0;
-    // The new file may have come to the same place; then it is this one.
-    const uint32_t result = HAFS_WriteFile(file, &byte, 1, &done);
-    HAFS_CloseFile(file);
-    EXPECT_TRUE(Read(u"\\other") == Content(3 * kCluster, 2));
-    EXPECT_TRUE(result == HAFS_FILE_NOT_FOUND || Read(u"\\file").size() >= 3) << result;
+    // Each time the new file comes to the very place of the old one.
+    const std::function<uint32_t()> ways[] = {
+        [&] { return HAFS_DeleteFile(device, u"\\folder\\file"); },
+        [&] { return HAFS_DeleteDir(device, u"\\folder", HAFS_DELETE_TREE); },
+        [&] { return HAFS_Format(device, HAFS_FORMAT_QUICK); },
+    };
+    for (const auto &remove : ways) {
+        HAFS_CreateDir(device, u"\\folder");
+        ASSERT_EQ(Write(u"\\folder\\file", "old"), HAFS_SUCCESS);
+        void *grown = nullptr, *idle = nullptr;
+        HAFS_OpenFile(device, u"\\folder\\file", HAFS_OPEN_EXISTING, &grown);
+        HAFS_OpenFile(device, u"\\folder\\file", HAFS_OPEN_EXISTING, &idle);
+        WriteTo(grown, Content(3 * kCluster));
+        ASSERT_EQ(remove(), HAFS_SUCCESS);
+        HAFS_CreateDir(device, u"\\folder");
+        ASSERT_EQ(Write(u"\\folder\\file", "new"), HAFS_SUCCESS);
+        ASSERT_EQ(Write(u"\\other", Content(3 * kCluster, 2)), HAFS_SUCCESS);
+        for (void *file : {grown, idle}) {
+            uint8_t byte = 1;
+            unsigned long done = 0;
+            EXPECT_EQ(HAFS_WriteFile(file, &byte, 1, &done), HAFS_FILE_NOT_FOUND);
+            EXPECT_EQ(HAFS_ReadFile(file, &byte, 1, &done), HAFS_FILE_NOT_FOUND);
+            EXPECT_EQ(HAFS_Truncate(file, 0), HAFS_FILE_NOT_FOUND);
+        }
+        EXPECT_EQ(HAFS_CloseFile(grown), HAFS_FILE_NOT_FOUND);
+        EXPECT_EQ(HAFS_CloseFile(idle), HAFS_SUCCESS);
+        EXPECT_EQ(Read(u"\\folder\\file"), "new");
+        EXPECT_TRUE(Read(u"\\other") == Content(3 * kCluster, 2));
+        HAFS_DeleteFile(device, u"\\other");
+        HAFS_DeleteDir(device, u"\\folder", HAFS_DELETE_TREE);
+    }
+}
+
+TEST_F(OlderFiles, WhatWasCutOffStaysAway)
+{
+    ASSERT_EQ(Write(u"\\file", "0123456789"), HAFS_SUCCESS);
+    void *grown = nullptr, *cutting = nullptr;
+    HAFS_OpenFile(device, u"\\file", HAFS_OPEN_EXISTING, &grown);
+    HAFS_OpenFile(device, u"\\file", HAFS_OPEN_EXISTING, &cutting);
+    HAFS_SetFilePos(grown, HAFS_FROM_END, 0);
+    ASSERT_EQ(WriteTo(grown, Content(1000)), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_Truncate(cutting, 4), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CloseFile(grown), HAFS_SUCCESS);
+    EXPECT_EQ(Read(u"\\file"), "0123");
+
+    // Another file's end is no reason to forget what was appended.
+    HAFS_OpenFile(device, u"\\file", HAFS_OPEN_EXISTING, &grown);
+    HAFS_SetFilePos(grown, HAFS_FROM_END, 0);
+    ASSERT_EQ(WriteTo(grown, "45"), HAFS_SUCCESS);
+    ASSERT_EQ(Write(u"\\other", "other"), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_DeleteFile(device, u"\\other"), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CloseFile(grown), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CloseFile(cutting), HAFS_SUCCESS);
+    EXPECT_EQ(Read(u"\\file"), "012345");
 }
 
 TEST_F(OlderFiles, RoomBelowIsFoundWhenTheEndIsReached)

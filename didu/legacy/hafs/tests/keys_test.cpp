@@ -154,28 +154,11 @@ TEST_F(OlderKeys, LogsHoldNoSecrets)
 namespace
 {
 
-// Changes the flash memory behind the library's back.
 class HostileFlash : public OlderAreaTest
 {
 protected:
     using OlderAreaTest::OlderAreaTest;
-    void Overwrite(size_t offset, const std::string &bytes)
-    {
-        std::fstream file(folder / "flash", std::ios::in | std::ios::out | std::ios::binary);
-        file.seekp(static_cast<std::streamoff>(offset));
-        file << bytes;
-    }
-    std::string Part(size_t offset, size_t length)
-    {
-        std::ifstream file(folder / "flash", std::ios::binary);
-        file.seekg(static_cast<std::streamoff>(offset));
-        std::string bytes(length, '\0');
-        file.read(bytes.data(), static_cast<std::streamsize>(length));
-        return bytes;
-    }
     void TearDown() override { HAFS_DisconnectDev(device); }
-
-    static constexpr size_t kTable = 4096, kData = 4096 * 3; // one table page, two copies
 };
 
 } // namespace

@@ -6,6 +6,7 @@
 #include "testkit/machine/own_folders.h"
 #include "testkit/temporary_folder.h"
 
+#include <fstream>
 #include <gmock/gmock.h>
 #include <string>
 #include <vector>
@@ -126,12 +127,44 @@ protected:
         HAFS_FindClose(find);
         return names;
     }
+    // The flash memory, behind the library's back.
+    std::string Part(size_t offset, size_t length) const
+    {
+        std::ifstream file(folder / "flash", std::ios::binary);
+        file.seekg(static_cast<std::streamoff>(offset));
+        std::string bytes(length, '\0');
+        file.read(bytes.data(), static_cast<std::streamsize>(length));
+        return bytes;
+    }
+    void Overwrite(size_t offset, const std::string &bytes) const
+    {
+        std::fstream file(folder / "flash", std::ios::in | std::ios::out | std::ios::binary);
+        file.seekp(static_cast<std::streamoff>(offset));
+        file << bytes;
+    }
+    // Where the parts of a name begin; of up to 5 units, with the entry in the slot behind.
+    size_t PlaceOf(const std::u16string &name) const
+    {
+        const std::string slots = Part(kData, 8 * kCluster);
+        const size_t at =
+            slots.find(std::string(reinterpret_cast<const char *>(name.data()), 2 * name.size()));
+        EXPECT_NE(at, std::string::npos);
+        return kData + at;
+    }
+    // Makes the entry lead to another cluster.
+    void Lead(const std::u16string &name, uint32_t cluster) const
+    {
+        Overwrite(PlaceOf(name) - 1 + 32 + 17,
+                  std::string(reinterpret_cast<const char *>(&cluster), sizeof cluster));
+    }
     HiddenAreaReport ExpectSound() const
     {
         const HiddenAreaReport report = CheckHiddenArea(folder / "flash");
         EXPECT_THAT(report.damage, testing::ElementsAre());
         return report;
     }
+
+    static constexpr size_t kTable = 4096, kData = 4096 * 3; // one table page, two copies
 
     // Logs, and the name of the shared cluster table
     const bool hasOwnFolders = UseOwnFolders({"/tmp"});

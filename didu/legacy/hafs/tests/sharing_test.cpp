@@ -1,3 +1,4 @@
+#include "didu/legacy/hafs/key_lock.h"
 #include "didu/legacy/hafs/tests/older_area_test.h"
 #include "didu/skf/tests/other_program.h"
 
@@ -9,10 +10,19 @@
 #include <semaphore.h>
 #include <sys/mount.h>
 #include <sys/shm.h>
+#include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
 
 // Several programs use one hidden area, and some of them die over it.
+
+// Time passes at once when a test wants it.
+static std::atomic<bool> g_isImpatient{false};
+extern "C" int sem_timedwait(sem_t *semaphore, const timespec *end)
+{
+    static const timespec past{};
+    return sem_clockwait(semaphore, CLOCK_REALTIME, g_isImpatient ? &past : end);
+}
 
 namespace
 {
@@ -261,6 +271,123 @@ TEST_F(OlderSharing, WhatOlderProgramsHaveOnlyInMemoryIsKept)
     --table[0];
     shmdt(table);
     ExpectSound();
+}
+
+TEST_F(OlderSharing, KeysOfOneSerialAreToldApart)
+{
+    SimulatedKeyOptions options;
+    options.older.emplace();
+    options.older->sectors = 1 << 18;
+    options.older->customSerial = kSerial;
+    SimulatedKey &twin = keys.PlugIn(options);
+    char list[64];
+    unsigned long length = sizeof list, number = 0;
+    ASSERT_EQ(HAFS_ListDevs(list, &length, &number), HAFS_SUCCESS);
+    ASSERT_EQ(number, 2u);
+    int devices[] = {device, -1};
+    ASSERT_EQ(HAFS_ConnectDev(list + 4, &devices[1]), HAFS_SUCCESS);
+    HAFS_VerifyPIN(devices[1], u"12345678", nullptr);
+    ASSERT_EQ(HAFS_Format(devices[1], HAFS_FORMAT_QUICK), HAFS_SUCCESS);
+
+    const std::string contents[] = {Content(3 * kCluster), Content(2 * kCluster, 2)};
+    for (const int i : {0, 1}) {
+        std::swap(device, devices[i]);
+        if (i == 1) {
+            ASSERT_EQ(Write(u"\\before", "x"), HAFS_SUCCESS);
+        }
+        ASSERT_EQ(Write(u"\\file", contents[i]), HAFS_SUCCESS);
+        std::swap(device, devices[i]);
+    }
+    // Who connects leaves no journal behind.
+    for (const int i : {0, 1})
+        ASSERT_EQ(HAFS_VerifyPIN(devices[i], u"12345678", nullptr), HAFS_SUCCESS);
+    for (const int i : {0, 1, 0}) {
+        std::swap(device, devices[i]);
+        EXPECT_TRUE(Read(u"\\file") == contents[i]) << i;
+        std::swap(device, devices[i]);
+    }
+    EXPECT_EQ(HAFS_DisconnectDev(devices[1]), HAFS_SUCCESS);
+    keys.Unplug(twin);
+}
+
+TEST_F(OlderSharing, MemoryOfOthersIsLeftAlone)
+{
+    ASSERT_EQ(Write(u"\\file", "x"), HAFS_SUCCESS);
+    const int own = shmget(ftok(("/tmp/" + kSharedName).c_str(), 0x3A5F), 0, 0666);
+    shmid_ds status;
+    ASSERT_EQ(shmctl(own, IPC_STAT, &status), 0);
+    const struct
+    {
+        key_t key;
+        size_t size;
+        bool stays;
+    } cases[] = {{IPC_PRIVATE, status.shm_segsz, true},
+                 {0x5E123456, status.shm_segsz, true},
+                 {0x5F123456, status.shm_segsz + 4, true},
+                 {0x5F123456, status.shm_segsz, false}}; // of a key file that was deleted
+    for (const auto &one : cases) {
+        const int segment = shmget(one.key, one.size, IPC_CREAT | 0600);
+        auto *const memory = static_cast<uint32_t *>(shmat(segment, nullptr, 0));
+        ASSERT_NE(memory, reinterpret_cast<uint32_t *>(-1));
+        *memory = 7;
+        {
+            KeyLock lock(kSerial); // anybody can write there
+            lock.facts.sharedTable = static_cast<uint32_t>(segment) + 1;
+            lock.Store();
+        }
+        EXPECT_EQ(Read(u"\\file"), "x");
+        EXPECT_EQ(*memory, one.stays ? 7u : 0u);
+        ASSERT_EQ(shmctl(segment, IPC_STAT, &status), 0);
+        EXPECT_EQ((status.shm_perm.mode & SHM_DEST) == 0, one.stays);
+        shmdt(memory);
+        shmctl(segment, IPC_RMID, nullptr);
+    }
+}
+
+TEST_F(OlderSharing, AForkedChildHoldsNothingUp)
+{
+    key->Plan({KeyFault::Delay, 0xFF08, 300});
+    std::thread reading([&] { List(u"\\"); });
+    std::this_thread::sleep_for(milliseconds(100));
+    const pid_t child = fork();
+    if (child == 0) {
+        sleep(20);
+        _exit(0);
+    }
+    reading.join();
+    const auto before = std::chrono::steady_clock::now();
+    EXPECT_EQ(OtherProgram("short worker", "other").Result(), 0);
+    EXPECT_LT(std::chrono::steady_clock::now() - before, std::chrono::seconds(15));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
+TEST_F(OlderSharing, DeadOlderProgramsAreWaitedForOnce)
+{
+    ASSERT_EQ(Write(u"\\file", Content(3 * kCluster)), HAFS_SUCCESS); // clusters 1 to 4
+    // One that was deleting it in the memory that all share, and has brought nothing to the key
+    // yet.
+    const int segment = shmget(ftok(("/tmp/" + kSharedName).c_str(), 0x3A5F), 0, 0666);
+    auto *const table = static_cast<uint32_t *>(shmat(segment, nullptr, 0));
+    sem_t *const semaphore = sem_open(kSharedName.c_str(), 0);
+    ASSERT_EQ(sem_trywait(semaphore), 0);
+    std::fill(table + 1 + 1, table + 1 + 5, 0u);
+    shmdt(table);
+
+    g_isImpatient = true;
+    EXPECT_EQ(Write(u"\\other", "x"), HAFS_DEV_NOT_READY);
+    EXPECT_EQ(Write(u"\\other", Content(3 * kCluster, 2)), HAFS_SUCCESS);
+    g_isImpatient = false;
+    EXPECT_TRUE(Read(u"\\file") == Content(3 * kCluster));
+    EXPECT_TRUE(Read(u"\\other") == Content(3 * kCluster, 2));
+
+    // Should it have been alive after all, older programs still go one at a time.
+    sem_post(semaphore);
+    EXPECT_EQ(Read(u"\\other").size(), 3 * kCluster);
+    EXPECT_EQ(sem_trywait(semaphore), 0);
+    EXPECT_NE(sem_trywait(semaphore), 0);
+    sem_post(semaphore);
+    sem_close(semaphore);
 }
 
 TEST_F(OlderSharing, OlderProgramsAreWaitedFor)

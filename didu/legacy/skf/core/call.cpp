@@ -12,6 +12,14 @@ std::shared_ptr<Object> Live(std::shared_ptr<Object> object, ULONG code = SAR_IN
     return object;
 }
 
+RecordFile RecordsOf(Token &token, const SKF_APP_INFO &application)
+{
+    token.SetAppInfo(application.ulAppID, application.ulPinID);
+    RecordFile records(token);
+    Require(records.ApplicationName() == application.szAppName, SAR_APPLICATION_NOT_EXISTS);
+    return records;
+}
+
 } // namespace
 
 DeviceCall::DeviceCall(DEVHANDLE device, ULONG codeWhenGone)
@@ -27,9 +35,9 @@ DeviceCall::DeviceCall(DEVHANDLE device, ULONG codeWhenGone)
 ApplicationCall::ApplicationCall(HAPPLICATION application)
     : DeviceCall(Live(Applications().Find(application))->hSKFDev),
       handle(application),
-      info(*Live(Applications().Find(application)))
+      info(*Live(Applications().Find(application))),
+      records(RecordsOf(token, info))
 {
-    token.SetAppInfo(info.ulAppID, info.ulPinID);
 }
 
 void ApplicationCall::RequireUser() const
@@ -37,17 +45,9 @@ void ApplicationCall::RequireUser() const
     Require((ZNCryptGetCurRight(token) & Place().userRight) != 0, SAR_USER_NOT_LOGGED_IN);
 }
 
-RecordFile ApplicationCall::Records() const
-{
-    RecordFile records(token);
-    Require(records.ApplicationName() == info.szAppName, SAR_APPLICATION_NOT_EXISTS);
-    return records;
-}
-
 ContainerCall::ContainerCall(HCONTAINER container, ULONG codeWhenGone)
     : ApplicationCall(Live(Containers().Find(container))->hApplication),
       name(Live(Containers().Find(container))->szConName),
-      records(Records()),
       index(records.FindContainer(name)),
       record()
 {

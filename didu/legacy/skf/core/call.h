@@ -35,6 +35,7 @@ public:
     Token &token;
 };
 
+// Refused when another application has taken the place of this one.
 class ApplicationCall : public DeviceCall
 {
 public:
@@ -43,11 +44,9 @@ public:
     const ApplicationPlace &Place() const { return IN_GetPinIDAndRight(info.ulAppID); }
     void RequireUser() const; // must be logged in
 
-    // As the key has them now. Refused when another application has taken the place of this one.
-    RecordFile Records() const;
-
     const HAPPLICATION handle;
     const SKF_APP_INFO info;
+    RecordFile records; // as the key has them now
 };
 
 class ContainerCall : public ApplicationCall
@@ -66,7 +65,6 @@ public:
     void Update(const SKF_CON_CTX &changed);
 
     const std::string name;
-    RecordFile records;
     const unsigned index; // 0 to 11
     SKF_CON_CTX record;
 

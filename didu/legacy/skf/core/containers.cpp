@@ -19,11 +19,11 @@ bool IsShared(const ApplicationCall &call, uint16_t file)
     return file == call.info.ulAppID + 7 || file == call.info.ulAppID + 8;
 }
 
-void IN_DeleteContainer(const ApplicationCall &call, RecordFile &records, const std::string &name)
+void IN_DeleteContainer(ApplicationCall &call, const std::string &name)
 {
-    const unsigned index = records.FindContainer(name);
+    const unsigned index = call.records.FindContainer(name);
     Require(index < RecordFile::kContainers, SAR_FILE_NOT_EXIST);
-    records.RemoveContainer(index);
+    call.records.RemoveContainer(index);
     for (const uint16_t file : kFilesOfContainer)
         CardResultOf([&] {
             MakeSureItIsGone(call.token,
@@ -65,8 +65,8 @@ void ReplaceCertificate(ContainerCall &container, bool isSignature, const ByteVi
         old.emplace(token, file);
     DeleteFile(container, isSignature, &SKF_KEY_FILES::ulCertFileID);
     file.id = container.CertificateFile(isSignature);
-    MakeWay(token, file.id);
     try {
+        MakeWay(token, file.id);
         ZNCryptCreateFile(token, file);
         ZNCryptWriteFile(token, 0, certificate);
         number = file.id;
@@ -89,13 +89,13 @@ ULONG SKF_CreateContainer(HAPPLICATION hApplication, const char *szContainerName
         {{"hApplication", hApplication}, Traced::Name("szContainerName", szContainerName)}, [&] {
             Require(hApplication && phContainer);
             const std::string name = TakeText(szContainerName, 1, kLongestContainerName);
-            const ApplicationCall call(hApplication);
-            RecordFile records = call.Records();
-            Require(records.FindContainer(name) == RecordFile::kContainers, SAR_FILE_ALREADY_EXIST);
+            ApplicationCall call(hApplication);
+            Require(call.records.FindContainer(name) == RecordFile::kContainers,
+                    SAR_FILE_ALREADY_EXIST);
             call.RequireUser();
             const HCONTAINER container = NewContainer(hApplication, name);
             try {
-                records.AddContainer(name);
+                call.records.AddContainer(name);
             } catch (...) {
                 Containers().Remove(container);
                 throw;
@@ -110,23 +110,21 @@ ULONG SKF_DeleteContainer(HAPPLICATION hApplication, const char *szContainerName
         __func__,
         {{"hApplication", hApplication}, Traced::Name("szContainerName", szContainerName)}, [&] {
             const std::string name = TakeText(szContainerName, 1, kLongestContainerName);
-            const ApplicationCall call(hApplication);
+            ApplicationCall call(hApplication);
             call.RequireUser();
-            RecordFile records = call.Records();
-            IN_DeleteContainer(call, records, name);
+            IN_DeleteContainer(call, name);
         });
 }
 
 ULONG SKF_DeleteAllContainer(HAPPLICATION hApplication)
 {
     return Export(__func__, {{"hApplication", hApplication}}, [&] {
-        const ApplicationCall call(hApplication);
-        RecordFile records = call.Records();
-        const std::vector<std::string> names = records.ContainerNames();
+        ApplicationCall call(hApplication);
+        const std::vector<std::string> names = call.records.ContainerNames();
         if (!names.empty())
             call.RequireUser();
         for (const std::string &name : names)
-            IN_DeleteContainer(call, records, name);
+            IN_DeleteContainer(call, name);
     });
 }
 
@@ -139,8 +137,7 @@ ULONG SKF_OpenContainer(HAPPLICATION hApplication, const char *szContainerName,
             Require(hApplication && phContainer);
             const std::string name = TakeText(szContainerName, 1, kLongestContainerName);
             const ApplicationCall call(hApplication);
-            Require(call.Records().FindContainer(name) < RecordFile::kContainers,
-                    SAR_FILE_NOT_EXIST);
+            Require(call.records.FindContainer(name) < RecordFile::kContainers, SAR_FILE_NOT_EXIST);
             *phContainer = NewContainer(hApplication, name);
         });
 }
@@ -156,7 +153,7 @@ ULONG SKF_EnumContainer(HAPPLICATION hApplication, LPSTR szContainerName, ULONG 
     return Export(__func__, {{"hApplication", hApplication}}, [&] {
         Require(pulSize != nullptr);
         const ApplicationCall call(hApplication);
-        GiveNames(call.Records().ContainerNames(), szContainerName, pulSize);
+        GiveNames(call.records.ContainerNames(), szContainerName, pulSize);
     });
 }
 

@@ -13,15 +13,10 @@ void TraceStart(const char *function, std::initializer_list<Traced> arguments)
             SKF_Log_Long(argument.name, argument.number);
 }
 
-void GiveBytes(const ByteView &data, BYTE *buffer, ULONG *length)
+void TraceFailure(const Failure &failure)
 {
-    const bool fits = *length >= data.size;
-    *length = static_cast<ULONG>(data.size);
-    if (!buffer)
-        return;
-    Require(fits, SAR_BUFFER_TOO_SMALL);
-    if (data.size > 0)
-        memcpy(buffer, data.data, data.size);
+    const char *name = strrchr(failure.source, '/');
+    SKF_Log_Err_Ret(failure.code, name ? name + 1 : failure.source, failure.line);
 }
 
 void GiveNames(const std::vector<std::string> &names, LPSTR buffer, ULONG *length)
@@ -30,7 +25,7 @@ void GiveNames(const std::vector<std::string> &names, LPSTR buffer, ULONG *lengt
     for (const std::string &name : names)
         list.append(name).push_back('\0');
     list.push_back('\0');
-    GiveBytes({list.data(), list.size()}, reinterpret_cast<BYTE *>(buffer), length);
+    GiveBytes({list.data(), list.size()}, buffer, length);
 }
 
 std::string TakeText(const char *text, size_t shortest, size_t longest, ULONG code)

@@ -4,8 +4,8 @@
 #include "didu/legacy/skf/core/result_codes.h"
 #include "didu/legacy/skf/skf.h"
 #include "didu/legacy/skf/trace/trace.h"
+#include "didu/shared/give_bytes.h"
 
-#include <new>
 #include <string>
 #include <type_traits>
 
@@ -35,28 +35,27 @@ struct Traced
 };
 
 void TraceStart(const char *function, std::initializer_list<Traced> arguments);
+void TraceFailure(const Failure &failure);
 
 // Runs what an exported function does: that ends by itself, or throws a Failure or a CardError.
 template <typename Work>
 ULONG Export(const char *function, std::initializer_list<Traced> arguments, Work work)
 {
     TraceStart(function, arguments);
-    ULONG result = SAR_OK;
-    try {
-        work();
-    } catch (const Failure &failure) {
-        result = failure.code;
-    } catch (const CardError &error) {
-        result = IN_ConvertErrCode(error.code);
-    } catch (const std::bad_alloc &) {
-        result = SAR_MEMORYERR;
-    }
+    const ULONG result = SkfResultOf([&] {
+        try {
+            work();
+        } catch (const Failure &failure) {
+            TraceFailure(failure);
+            throw;
+        } catch (const CardError &error) {
+            Fail(IN_ConvertErrCode(error.code));
+        }
+    });
     SKF_Log_End(function, result);
     return result;
 }
 
-// The length of what was asked for, and the data itself when there is a buffer that holds it.
-void GiveBytes(const ByteView &data, BYTE *buffer, ULONG *length);
 // Names, with a zero after each and one more at the end.
 void GiveNames(const std::vector<std::string> &names, LPSTR buffer, ULONG *length);
 

@@ -27,7 +27,7 @@ uint8_t RightOf(ULONG account, const ApplicationPlace &place)
 struct FileCall : ApplicationCall
 {
     FileCall(HAPPLICATION application, const std::string &name)
-        : ApplicationCall(application), records(Records()), slot(records.FindFile(name))
+        : ApplicationCall(application), slot(records.FindFile(name))
     {
         Require(slot < RecordFile::kSlots, SAR_FILE_NOT_EXIST);
         record = records.File(slot);
@@ -38,7 +38,6 @@ struct FileCall : ApplicationCall
         ZNCryptSelectFile(token, record.ulFileID);
     }
 
-    RecordFile records;
     const unsigned slot;
     SKF_FILE_CTX record;
 };
@@ -59,10 +58,10 @@ void IN_SKFDeleteFile(FileCall &file)
 }
 
 // The card's file comes first, so that no record ever names one that isn't there.
-void IN_SKFCreateFile(const ApplicationCall &call, RecordFile &records, const std::string &name,
-                      ULONG size, ULONG readRights, ULONG writeRights)
+void IN_SKFCreateFile(ApplicationCall &call, const std::string &name, ULONG size, ULONG readRights,
+                      ULONG writeRights)
 {
-    const unsigned slot = records.FreeFileSlot();
+    const unsigned slot = call.records.FreeFileSlot();
     SKF_FILE_CTX record{};
     record.bCtxType = 2;
     record.bNameLen = static_cast<uint8_t>(name.copy(record.bName, sizeof record.bName));
@@ -77,9 +76,9 @@ void IN_SKFCreateFile(const ApplicationCall &call, RecordFile &records, const st
                       {file, CardFileType::Data, size, RightOf(readRights, call.Place()),
                        RightOf(writeRights, call.Place()), call.info.bCreateDelRights});
     try {
-        records.SetFile(slot, record);
+        call.records.SetFile(slot, record);
     } catch (const CardError &) {
-        CardResultOf([&] { records.RemoveFile(slot); }); // maybe only the answer was lost
+        CardResultOf([&] { call.records.RemoveFile(slot); }); // maybe only the answer was lost
         CardResultOf([&] { ZNCryptDeleteFile(call.token, file); });
         throw;
     }
@@ -100,11 +99,10 @@ ULONG SKF_CreateFile(HAPPLICATION hApplication, const char *szFileName, ULONG ul
                       const std::string name = TakeText(szFileName, 1, kLongestFileName);
                       Require(ulFileSize >= 1 && ulFileSize <= kLongestFile &&
                               IsAccount(ulReadRights) && IsAccount(ulWriteRights));
-                      const ApplicationCall call(hApplication);
-                      RecordFile records = call.Records();
-                      Require(records.FindFile(name) == RecordFile::kSlots, SAR_FILE_ALREADY_EXIST);
-                      IN_SKFCreateFile(call, records, name, ulFileSize, ulReadRights,
-                                       ulWriteRights);
+                      ApplicationCall call(hApplication);
+                      Require(call.records.FindFile(name) == RecordFile::kSlots,
+                              SAR_FILE_ALREADY_EXIST);
+                      IN_SKFCreateFile(call, name, ulFileSize, ulReadRights, ulWriteRights);
                   });
 }
 
@@ -122,7 +120,7 @@ ULONG SKF_EnumFiles(HAPPLICATION hApplication, LPSTR szFileList, ULONG *pulSize)
     return Export(__func__, {{"hApplication", hApplication}}, [&] {
         Require(pulSize != nullptr);
         const ApplicationCall call(hApplication);
-        GiveNames(call.Records().FileNames(), szFileList, pulSize);
+        GiveNames(call.records.FileNames(), szFileList, pulSize);
     });
 }
 

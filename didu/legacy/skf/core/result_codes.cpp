@@ -1,10 +1,8 @@
 #include "didu/legacy/skf/core/result_codes.h"
 
 #include "didu/legacy/skf/card/card_codes.h"
-#include "didu/legacy/skf/trace/trace.h"
 
 #include <cerrno>
-#include <cstring>
 
 namespace
 {
@@ -71,11 +69,4 @@ ULONG IN_COSStateConvert(unsigned status)
         return SAR_NO_ROOM;
     }
     return SAR_FAIL;
-}
-
-void Fail(ULONG code, const char *source, int line)
-{
-    const char *name = strrchr(source, '/');
-    SKF_Log_Err_Ret(code, name ? name + 1 : source, line);
-    throw Failure{code};
 }

@@ -40,16 +40,20 @@ void Deliver(SYM_KEY_INFO &key, BYTE *buffer, ULONG *length)
 }
 
 // Output whose length was asked for, or that didn't fit, goes to the next call, whatever piece that
-// one brings. When there was none, callers may not come back for it: a new piece is worked on.
+// one brings. When there was none, callers may not come back for it, and equal pieces may follow
+// each other: then only the same piece with a buffer fetches what isn't there.
 template <typename Work>
-void TwoCalls(SYM_KEY_INFO &key, const ByteView &piece, BYTE *buffer, ULONG *length, Work work)
+void TwoCalls(SYM_KEY_INFO &key, const ByteView &piece, bool isEnd, BYTE *buffer, ULONG *length,
+              Work work)
 {
-    const bool isFetched =
-        key.waiting && (!key.waiting->output.empty() || key.waiting->piece == piece);
+    const auto isRepeated = [&] {
+        return key.waiting->piece == piece && (buffer || key.waiting->hasEnd);
+    };
+    const bool isFetched = key.waiting && (!key.waiting->output.empty() || isRepeated());
     if (!isFetched) {
         SecretBytes output = work();
         SecretBytes small = output.empty() ? piece.Copy() : SecretBytes();
-        key.waiting = SYM_KEY_INFO::Waiting{std::move(output), std::move(small)};
+        key.waiting = SYM_KEY_INFO::Waiting{std::move(output), std::move(small), isEnd};
     }
     Deliver(key, buffer, length);
 }
@@ -61,7 +65,8 @@ ULONG UpdateStream(const char *function, HANDLE hKey, const ByteView &piece, BYT
         Require(hKey && piece.data && piece.size > 0 && length);
         KeyCall call(hKey);
         CipherStream &stream = StreamOf(call.key, encrypts);
-        TwoCalls(call.key, piece, output, length, [&] { return Update(call, stream, piece); });
+        TwoCalls(call.key, piece, false, output, length,
+                 [&] { return Update(call, stream, piece); });
     });
 }
 
@@ -130,7 +135,7 @@ ULONG SKF_Decrypt(HANDLE hKey, const BYTE *pbEncryptedData, ULONG ulEncryptedLen
         KeyCall call(hKey);
         CipherStream &stream = StreamOf(call.key, false);
         const ByteView input(pbEncryptedData, ulEncryptedLen);
-        TwoCalls(call.key, input, pbData, pulDataLen, [&] {
+        TwoCalls(call.key, input, true, pbData, pulDataLen, [&] {
             SecretBytes text = Update(call, stream, input);
             Append(text, stream.Final(call.token));
             return text;

@@ -1,6 +1,6 @@
+#include "didu/legacy/skf/crypto/digests.h"
 #include "didu/legacy/skf/core/call.h"
 #include "didu/legacy/skf/core/export.h"
-#include "didu/legacy/skf/crypto/digests.h"
 #include "didu/legacy/skf/crypto/sm2_records.h"
 
 #include <algorithm>
@@ -92,17 +92,16 @@ HANDLE Begin(const DeviceCall &call, Digest digest, HANDLE old)
 ULONG SKF_DigestInit(DEVHANDLE hDev, ULONG ulAlgID, const ECCPUBLICKEYBLOB *pPubKey,
                      const BYTE *pucID, ULONG ulIDLen, HANDLE *phHash)
 {
-    return Export(
-        __func__, {{"hDev", hDev}, {"ulAlgID", ulAlgID}, {"ulIDLen", ulIDLen}}, [&] {
-            Require(hDev && phHash);
-            const bool hasSigner = ulAlgID == SGD_SM3 && ulIDLen != 0;
-            Require(!hasSigner || (pPubKey && pucID));
-            const DeviceCall call(hDev);
-            Digest digest(ulAlgID);
-            if (hasSigner)
-                digest.Update(tcm_get_usrinfo_value({pucID, ulIDLen}, PointIn(*pPubKey)));
-            *phHash = Begin(call, std::move(digest), *phHash);
-        });
+    return Export(__func__, {{"hDev", hDev}, {"ulAlgID", ulAlgID}, {"ulIDLen", ulIDLen}}, [&] {
+        Require(hDev && phHash);
+        const bool hasSigner = ulAlgID == SGD_SM3 && ulIDLen != 0;
+        Require(!hasSigner || (pPubKey && pucID));
+        const DeviceCall call(hDev);
+        Digest digest(ulAlgID);
+        if (hasSigner)
+            digest.Update(tcm_get_usrinfo_value({pucID, ulIDLen}, PointIn(*pPubKey)));
+        *phHash = Begin(call, std::move(digest), *phHash);
+    });
 }
 
 ULONG SKF_Digest(HANDLE hHash, const BYTE *pbData, ULONG ulDataLen, BYTE *pbHashData,

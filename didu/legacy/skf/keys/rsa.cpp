@@ -1,6 +1,6 @@
+#include "didu/legacy/skf/crypto/rsa.h"
 #include "didu/legacy/skf/card/device_commands.h"
 #include "didu/legacy/skf/core/export.h"
-#include "didu/legacy/skf/crypto/rsa.h"
 #include "didu/legacy/skf/crypto/session_keys.h"
 #include "didu/legacy/skf/keys/container_keys.h"
 

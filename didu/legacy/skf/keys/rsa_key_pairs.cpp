@@ -1,7 +1,7 @@
 #include "didu/legacy/skf/core/export.h"
 #include "didu/legacy/skf/core/key_files.h"
-#include "didu/legacy/skf/crypto/rsa.h"
 #include "didu/legacy/skf/crypto/open_session.h"
+#include "didu/legacy/skf/crypto/rsa.h"
 #include "didu/legacy/skf/keys/container_keys.h"
 
 #include <algorithm>
@@ -20,20 +20,20 @@ ContainerType TypeOf(ULONG bits)
 ULONG Generate(const char *function, HCONTAINER hContainer, bool isSignature, ULONG bits,
                RSAPUBLICKEYBLOB *blob)
 {
-    return Export(
-        function, {{"hContainer", hContainer}, {"isSignature", isSignature}, {"bits", bits}}, [&] {
-            Require(hContainer && blob && IsRsaLength(bits));
-            ContainerCall container(hContainer);
-            const Token &token = container.token;
-            const uint16_t publicFile = container.PublicKeyFile(isSignature);
-            RsaPublicKey key;
-            ReplaceKeyPair(container, isSignature, kRsaFiles, TypeOf(bits), [&] {
-                ZNCryptGenRSAKeyPair(token, bits, publicFile,
-                                     container.PrivateKeyFile(isSignature));
-                key = ZNCryptReadRSAPubKey(token, publicFile);
-            });
-            FillPublicKey(*blob, key.modulus, key.exponent);
-        });
+    return Export(function,
+                  {{"hContainer", hContainer}, {"isSignature", isSignature}, {"bits", bits}}, [&] {
+                      Require(hContainer && blob && IsRsaLength(bits));
+                      ContainerCall container(hContainer);
+                      const Token &token = container.token;
+                      const uint16_t publicFile = container.PublicKeyFile(isSignature);
+                      RsaPublicKey key;
+                      ReplaceKeyPair(container, isSignature, kRsaFiles, TypeOf(bits), [&] {
+                          ZNCryptGenRSAKeyPair(token, bits, publicFile,
+                                               container.PrivateKeyFile(isSignature));
+                          key = ZNCryptReadRSAPubKey(token, publicFile);
+                      });
+                      FillPublicKey(*blob, key.modulus, key.exponent);
+                  });
 }
 
 template <size_t Size>
@@ -91,8 +91,8 @@ RSAPRIVATEKEYBLOB ToBlob(const SecretBytes &answer)
     return blob;
 }
 
-// What the card wants of a caller's key: fields without the zeros before shorter numbers, and nothing
-// for missing parts.
+// What the card wants of a caller's key: fields without the zeros before shorter numbers, and
+// nothing for missing parts.
 template <size_t Size>
 ByteView Part(const BYTE (&field)[Size], size_t length)
 {
@@ -102,9 +102,12 @@ ByteView Part(const BYTE (&field)[Size], size_t length)
 RsaPrivateKey ToCard(const RSAPRIVATEKEYBLOB &blob)
 {
     const size_t length = blob.BitLen / 8, half = length / 2;
-    return {ByteView(blob.Modulus).Last(length), Part(blob.PrivateExponent, length),
-            Part(blob.Prime1, half),             Part(blob.Prime2, half),
-            Part(blob.Prime1Exponent, half),     Part(blob.Prime2Exponent, half),
+    return {ByteView(blob.Modulus).Last(length),
+            Part(blob.PrivateExponent, length),
+            Part(blob.Prime1, half),
+            Part(blob.Prime2, half),
+            Part(blob.Prime1Exponent, half),
+            Part(blob.Prime2Exponent, half),
             Part(blob.Coefficient, half)};
 }
 
@@ -149,10 +152,11 @@ ULONG SKF_ImportRSAKeyPair(HCONTAINER hContainer, ULONG ulSymAlgId, const BYTE *
             const TokenAlgorithm algorithm = WrappingAlgorithm(ulSymAlgId);
             ContainerCall container(hContainer);
             const Token &token = container.token;
-            Require(ulEncryptedDataLen <= token.Limits().data);
-            const OpenSession wrapping(token, CardSession::Key, ZNCryptRSAImportSymKey(token, algorithm,
-                                                                 PrivateKeyOf(container, true),
-                                                                 {pbWrappedKey, ulWrappedKeyLen}));
+            Require(ulEncryptedDataLen <= token.Limits().command - kRsaImportOverhead);
+            const OpenSession wrapping(token, CardSession::Key,
+                                       ZNCryptRSAImportSymKey(token, algorithm,
+                                                              PrivateKeyOf(container, true),
+                                                              {pbWrappedKey, ulWrappedKeyLen}));
             const ContainerType type =
                 ulEncryptedDataLen > kLongestPairOf1024 ? kRsa2048Keys : kRsa1024Keys;
             ReplaceKeyPair(container, false, kRsaFiles, type, [&] {

@@ -1,5 +1,5 @@
-#include "didu/legacy/skf/core/export.h"
 #include "didu/legacy/skf/crypto/session_keys.h"
+#include "didu/legacy/skf/core/export.h"
 #include "didu/legacy/skf/crypto/sm2_records.h"
 #include "didu/legacy/skf/keys/container_keys.h"
 #include "didu/legacy/skf/sets/library_set.h"
@@ -24,8 +24,8 @@ SecretBytes CipherIn(const ByteView &bytes)
 // Longer texts carry the key in front, unless the algorithm wants all of it.
 ByteView KeyIn(const SecretBytes &text, const CipherChoice &choice)
 {
-    const bool isWhole =
-        choice.algorithm == kTokenAes256 || choice.algorithm == kToken3Des || text.size() < kPlainKey;
+    const bool isWhole = choice.algorithm == kTokenAes256 || choice.algorithm == kToken3Des ||
+                         text.size() < kPlainKey;
     return isWhole ? ByteView(text) : ByteView(text).First(kPlainKey);
 }
 
@@ -35,8 +35,8 @@ ULONG SKF_ImportSessionKey(HCONTAINER hContainer, ULONG ulAlgId, const BYTE *pbW
                            ULONG ulWrapedLen, HANDLE *phKey)
 {
     return Export(
-        __func__,
-        {{"hContainer", hContainer}, {"ulAlgId", ulAlgId}, {"ulWrapedLen", ulWrapedLen}}, [&] {
+        __func__, {{"hContainer", hContainer}, {"ulAlgId", ulAlgId}, {"ulWrapedLen", ulWrapedLen}},
+        [&] {
             Require(hContainer && pbWrapedData && ulWrapedLen > 0 && phKey);
             const ByteView wrapped(pbWrapedData, ulWrapedLen);
             ContainerCall container(hContainer, g_librarySet.noExchangeKey);

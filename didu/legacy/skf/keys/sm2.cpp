@@ -9,7 +9,8 @@
 namespace
 {
 
-constexpr ULONG kLongestCardText = kScLongestCommand; // that one carries a cipher's other parts, too
+constexpr ULONG kLongestCardText =
+    kScLongestCommand; // that one carries a cipher's other parts, too
 
 bool IsSm2Length(ULONG bits)
 {
@@ -22,8 +23,8 @@ ULONG Sign(const char *function, HCONTAINER hContainer, bool isSignature, const 
     return Export(function, {{"hContainer", hContainer}, {"length", data.size}}, [&] {
         Require(hContainer && data.data && data.size > 0 && signature);
         ContainerCall container(hContainer);
-        FillSignature(*signature, ZNCryptSM2Sign(container.token,
-                                                 PrivateKeyOf(container, isSignature), data));
+        FillSignature(*signature,
+                      ZNCryptSM2Sign(container.token, PrivateKeyOf(container, isSignature), data));
     });
 }
 

@@ -24,10 +24,9 @@ HANDLE AgreeOnKey(const DeviceCall &call, uint16_t base, uint8_t session, ULONG 
     const CipherChoice choice = IN_GetAlgIDAndMode(algorithm);
     const SecretBytes peerKey = PointIn(peer.key), peerTemporaryKey = PointIn(peer.temporaryKey);
     const SecretBytes key = ZNCryptSM2GenAgreementKey(
-        call.token,
-        {session, static_cast<uint16_t>(base + kExchangePublicKey),
-         static_cast<uint16_t>(base + kExchangePrivateKey), ownIdentity, peer.identity,
-         ByteView(peerKey).From(1), ByteView(peerTemporaryKey).From(1), peer.begins});
+        call.token, {session, static_cast<uint16_t>(base + kExchangePublicKey),
+                     static_cast<uint16_t>(base + kExchangePrivateKey), ownIdentity, peer.identity,
+                     ByteView(peerKey).From(1), ByteView(peerTemporaryKey).From(1), peer.begins});
     return key.size() == 1 ? SymAddInfo(call, choice, key[0]) : Sym_ImportKey(call, choice, key);
 }
 
@@ -43,20 +42,20 @@ ULONG SKF_GenerateAgreementDataWithECC(HCONTAINER hContainer, ULONG ulAlgId,
                                        ECCPUBLICKEYBLOB *pTempECCPubKeyBlob, const BYTE *pbID,
                                        ULONG ulIDLen, HANDLE *phAgreementHandle)
 {
-    return Export(
-        __func__, {{"hContainer", hContainer}, {"ulAlgId", ulAlgId}, {"ulIDLen", ulIDLen}}, [&] {
-            Require(hContainer && pTempECCPubKeyBlob && pbID && phAgreementHandle &&
-                    ulIDLen <= kLongestIdentity);
-            const ContainerCall container(hContainer);
-            const Sm2TemporaryPair pair = GenerateTemporarySm2Pair(container.token);
-            OpenSession agreement(container.token, CardSession::Agreement,
-                                  ZNCryptSM2KeyAgreementInit(container.token, pair));
-            *phAgreementHandle = Sm2Agreements().Add(std::make_shared<SM2_EXC_INFO>(
-                SM2_EXC_INFO{KeptContainer(container), ulAlgId, agreement.Number(),
-                             ByteView(pbID, ulIDLen).Copy()}));
-            agreement.Keep();
-            FillPoint(*pTempECCPubKeyBlob, pair.point);
-        });
+    return Export(__func__,
+                  {{"hContainer", hContainer}, {"ulAlgId", ulAlgId}, {"ulIDLen", ulIDLen}}, [&] {
+                      Require(hContainer && pTempECCPubKeyBlob && pbID && phAgreementHandle &&
+                              ulIDLen <= kLongestIdentity);
+                      const ContainerCall container(hContainer);
+                      const Sm2TemporaryPair pair = GenerateTemporarySm2Pair(container.token);
+                      OpenSession agreement(container.token, CardSession::Agreement,
+                                            ZNCryptSM2KeyAgreementInit(container.token, pair));
+                      *phAgreementHandle = Sm2Agreements().Add(std::make_shared<SM2_EXC_INFO>(
+                          SM2_EXC_INFO{KeptContainer(container), ulAlgId, agreement.Number(),
+                                       ByteView(pbID, ulIDLen).Copy()}));
+                      agreement.Keep();
+                      FillPoint(*pTempECCPubKeyBlob, pair.point);
+                  });
 }
 
 ULONG SKF_GenerateAgreementDataAndKeyWithECC(HANDLE hContainer, ULONG ulAlgId,
@@ -77,8 +76,9 @@ ULONG SKF_GenerateAgreementDataAndKeyWithECC(HANDLE hContainer, ULONG ulAlgId,
                               ulIDLen <= kLongestIdentity && ulSponsorIDLen <= kLongestIdentity);
                       const ContainerCall container(hContainer);
                       const Sm2TemporaryPair pair = GenerateTemporarySm2Pair(container.token);
-                      const OpenSession agreement(container.token, CardSession::Agreement,
-                                                  ZNCryptSM2KeyAgreementInit(container.token, pair));
+                      const OpenSession agreement(
+                          container.token, CardSession::Agreement,
+                          ZNCryptSM2KeyAgreementInit(container.token, pair));
                       *phKeyHandle = AgreeOnKey(container, container.Base(), agreement.Number(),
                                                 ulAlgId, {pbID, ulIDLen},
                                                 {*pSponsorECCPubKeyBlob,
@@ -93,17 +93,15 @@ ULONG SKF_GenerateKeyWithECC(HANDLE hAgreementHandle, const ECCPUBLICKEYBLOB *pE
                              const ECCPUBLICKEYBLOB *pTempECCPubKeyBlob, const BYTE *pbID,
                              ULONG ulIDLen, HANDLE *phKeyHandle)
 {
-    return Export(
-        __func__, {{"hAgreementHandle", hAgreementHandle}, {"ulIDLen", ulIDLen}}, [&] {
-            Require(hAgreementHandle && pECCPubKeyBlob && pTempECCPubKeyBlob && pbID &&
-                    phKeyHandle && ulIDLen <= kLongestIdentity && pECCPubKeyBlob->BitLen == 256 &&
-                    pTempECCPubKeyBlob->BitLen == 256);
-            const std::shared_ptr<SM2_EXC_INFO> agreement = Sm2Agreements().Find(hAgreementHandle);
-            Require(agreement != nullptr);
-            const DeviceCall call(agreement->container.device);
-            *phKeyHandle =
-                AgreeOnKey(call, agreement->container.Select(call), agreement->ulSM2XSession,
-                           agreement->ulAlgID, agreement->bIDA,
-                           {*pECCPubKeyBlob, *pTempECCPubKeyBlob, {pbID, ulIDLen}, false});
-        });
+    return Export(__func__, {{"hAgreementHandle", hAgreementHandle}, {"ulIDLen", ulIDLen}}, [&] {
+        Require(hAgreementHandle && pECCPubKeyBlob && pTempECCPubKeyBlob && pbID && phKeyHandle &&
+                ulIDLen <= kLongestIdentity && pECCPubKeyBlob->BitLen == 256 &&
+                pTempECCPubKeyBlob->BitLen == 256);
+        const std::shared_ptr<SM2_EXC_INFO> agreement = Sm2Agreements().Find(hAgreementHandle);
+        Require(agreement != nullptr);
+        const DeviceCall call(agreement->container.device);
+        *phKeyHandle = AgreeOnKey(call, agreement->container.Select(call), agreement->ulSM2XSession,
+                                  agreement->ulAlgID, agreement->bIDA,
+                                  {*pECCPubKeyBlob, *pTempECCPubKeyBlob, {pbID, ulIDLen}, false});
+    });
 }

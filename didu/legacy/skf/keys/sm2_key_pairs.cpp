@@ -64,9 +64,10 @@ ULONG SKF_ImportECCKeyPair(HCONTAINER hContainer, const ENVELOPEDKEYBLOB *pEnvel
         const SecretBytes point = PointIn(envelope.PubKey);
         ContainerCall container(hContainer);
         const Token &token = container.token;
-        const OpenSession wrapping(token, CardSession::Key, ZNCryptSM2ImportSymKey(token, algorithm,
-                                                             PrivateKeyOf(container, true),
-                                                             CipherIn(envelope.ECCCipherBlob)));
+        const OpenSession wrapping(token, CardSession::Key,
+                                   ZNCryptSM2ImportSymKey(token, algorithm,
+                                                          PrivateKeyOf(container, true),
+                                                          CipherIn(envelope.ECCCipherBlob)));
         ReplaceKeyPair(container, false, kImportedSm2Files, kSm2Keys, [&] {
             ZNCryptImportSM2KeyPair(token, wrapping.Number(), container.PublicKeyFile(false),
                                     container.PrivateKeyFile(false), ByteView(point).From(1),

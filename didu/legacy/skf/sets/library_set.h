@@ -13,8 +13,8 @@ struct LibrarySet
     bool hidesUnnumberedKeys; // keys without a number of their own share one, the first of them
     bool tellsMountPaths;
     bool knowsKeysByVendor; // USB devices of others are none of its business
-    bool ciphersNeedTheKey;   // also those that the host computes
-    ULONG noExchangeKey;      // what SKF_ImportSessionKey says then
+    bool ciphersNeedTheKey; // also those that the host computes
+    ULONG noExchangeKey;    // what SKF_ImportSessionKey says then
     size_t shortestPin;
     ULONG largestEccBuffer; // as the key's information has it
 };

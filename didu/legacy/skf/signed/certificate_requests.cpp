@@ -4,12 +4,12 @@
 #include "didu/legacy/skf/crypto/rsa.h"
 #include "didu/legacy/skf/crypto/sm2_records.h"
 #include "didu/legacy/skf/keys/container_keys.h"
+#include "didu/legacy/skf/signed/messages.h"
 #include "didu/legacy/skf/signed/signing.h"
 
 namespace
 {
 
-constexpr char kSm2WithSm3[] = "1.2.156.10197.1.501";
 constexpr char kSha1WithRsa[] = "1.2.840.113549.1.1.5";
 
 using Request = std::unique_ptr<X509_REQ, OpensslFree<X509_REQ_free>>;

@@ -63,6 +63,8 @@ SecretBytes SignedBytes(const PKCS7_SIGNER_INFO &signer, ULONG algorithm, const 
 void VerifySm2(const PKCS7_SIGNER_INFO &signer, const SecretBytes &point, const ByteView &content)
 {
     const ULONG algorithm = DigestOfSigner(signer, true);
+    const ASN1_OBJECT *signature = signer.digest_enc_alg->algorithm;
+    Require(Is(signature, kSm2Signing) || Is(signature, kSm2) || Is(signature, kSm2WithSm3));
     const SecretBytes bytes = SignedBytes(signer, algorithm, content, SAR_INDATAERR);
     tcm_ecc_verify(tcm_get_message_hash(bytes, g_defaultIdentity, point),
                    FromDerSignature(BytesOf(signer.enc_digest)), point);

@@ -5,8 +5,6 @@
 namespace
 {
 
-constexpr char kSm2Signature[] = "1.2.156.10197.1.301.1";
-
 void SetAlgorithm(X509_ALGOR *algorithm, ASN1_OBJECT *name)
 {
     Require(X509_ALGOR_set0(algorithm, Made(name), V_ASN1_NULL, nullptr) > 0, SAR_MEMORYERR);
@@ -14,9 +12,9 @@ void SetAlgorithm(X509_ALGOR *algorithm, ASN1_OBJECT *name)
 
 ASN1_OBJECT *DigestName(const MessageToWrite &message)
 {
-    return message.isSm2                       ? OBJ_txt2obj(kSm3, 1)
-           : message.algorithm == SGD_SHA1     ? OBJ_nid2obj(NID_sha1)
-                                               : OBJ_nid2obj(NID_sha256);
+    return message.isSm2                   ? OBJ_txt2obj(kSm3, 1)
+           : message.algorithm == SGD_SHA1 ? OBJ_nid2obj(NID_sha1)
+                                           : OBJ_nid2obj(NID_sha256);
 }
 
 ASN1_OCTET_STRING *Octets(const ByteView &bytes)
@@ -61,8 +59,8 @@ void AddSigner(PKCS7_SIGNED *to, const MessageToWrite &message)
                                  X509_get0_serialNumber(message.certificate)),
             SAR_MEMORYERR);
     SetAlgorithm(signer->digest_alg, DigestName(message));
-    SetAlgorithm(signer->digest_enc_alg, message.isSm2 ? OBJ_txt2obj(kSm2Signature, 1)
-                                                       : OBJ_nid2obj(NID_rsaEncryption));
+    SetAlgorithm(signer->digest_enc_alg,
+                 message.isSm2 ? OBJ_txt2obj(kSm2Signing, 1) : OBJ_nid2obj(NID_rsaEncryption));
     Require(ASN1_OCTET_STRING_set(signer->enc_digest, message.signature.data,
                                   static_cast<int>(message.signature.size)),
             SAR_MEMORYERR);

@@ -13,6 +13,9 @@ using SignedData = std::unique_ptr<PKCS7_SIGNED, OpensslFree<PKCS7_SIGNED_free>>
 
 constexpr char kSm2SignedData[] = "1.2.156.10197.6.1.4.2.2", kSm2Data[] = "1.2.156.10197.6.1.4.2.1";
 constexpr char kSm3[] = "1.2.156.10197.1.401.1", kSm3Short[] = "1.2.156.10197.1.401";
+// Signatures: as it is written here, and as others name it
+constexpr char kSm2Signing[] = "1.2.156.10197.1.301.1", kSm2[] = "1.2.156.10197.1.301",
+               kSm2WithSm3[] = "1.2.156.10197.1.501";
 
 struct MessageToWrite
 {

@@ -48,8 +48,8 @@ void ReplaceMasterKey(const ApplicationCall &call, const MasterKeyKind &kind, si
                            user};
     call.RequireUser();
     const KeptFile old(call.token, file);
-    MakeWay(call.token, file.id);
     try {
+        MakeWay(call.token, file.id);
         ZNCryptCreateFile(call.token, file);
         fill();
     } catch (...) {

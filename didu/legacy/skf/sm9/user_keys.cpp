@@ -118,9 +118,9 @@ void Replace(ContainerCall &container, const UserKeyKind &kind, const ByteView &
         files.ulPubFileID = files.ulPriFileID = 0;
     if (!(ByteView(&record, sizeof record) == ByteView(&container.record, sizeof record)))
         container.Update(record);
-    MakeWay(token, key.id);
-    MakeWay(token, identity.id);
     try {
+        MakeWay(token, key.id);
+        MakeWay(token, identity.id);
         ZNCryptCreateFile(token, key);
         ZNCryptCreateFile(token, identity);
         if (id.size > 0)

@@ -223,6 +223,31 @@ TEST_F(CiphersTest, PiecesWithoutOutputAreNeitherLostNorDoubled)
     }
 }
 
+// As when a file of zeros is deciphered by a caller who asks for each length first.
+TEST_F(CiphersTest, EqualPiecesAreAllWorkedOn)
+{
+    const HANDLE with = Key(SGD_SM4_ECB, Some(16));
+    const Bytes text(160), cipher = ciphers::Encrypt("SM4-ECB", Some(16), {}, Padded(text, 16));
+    for (const size_t size : {1u, 16u})
+        for (const bool fetchesNothing : {true, false}) {
+            ASSERT_EQ(SKF_DecryptInit(with, Start({}, 1)), SAR_OK);
+            Bytes output;
+            for (size_t at = 0; at < cipher.size(); at += size) {
+                const auto update = [&](BYTE *buffer, ULONG *length) {
+                    return SKF_DecryptUpdate(with, &cipher[at], ULONG(size), buffer, length);
+                };
+                ULONG length = 0;
+                ASSERT_EQ(update(nullptr, &length), SAR_OK);
+                Bytes part(16);
+                if (length > 0 || fetchesNothing) {
+                    ASSERT_EQ(update(part.data(), &length), SAR_OK);
+                }
+                Append(output, Part(part, 0, length));
+            }
+            EXPECT_EQ(output, text) << size << " " << fetchesNothing;
+        }
+}
+
 TEST_F(CiphersTest, MistakesDontCostTheKey)
 {
     const HANDLE with = Key(SGD_SM4_CBC, Some(16));

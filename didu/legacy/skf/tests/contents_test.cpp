@@ -293,10 +293,11 @@ TEST_F(ContentsTest, EveryFailureKeepsTheOldContents)
     std::string current = Content(3000);
     ASSERT_EQ(ImportCertificate(container, current), SAR_OK);
     int failures = 0;
-    for (int i = 0; i < 60; ++i) {
+    for (int i = 0; i < 90; ++i) {
         const std::string next = Content(2500, static_cast<unsigned>(i) + 2);
-        const auto kind = i % 2 ? KeyFault::LoseAnswer : KeyFault::Status;
-        key.Plan({kind, KeyFault::kAnyCommand, 0x6581, i / 2});
+        const auto kind = i % 3 ? KeyFault::Status : KeyFault::LoseAnswer;
+        const int status = i % 3 == 1 ? 0x6581 : 0x6982;
+        key.Plan({kind, KeyFault::kAnyCommand, status, i / 3});
         const ULONG result = ImportCertificate(container, next);
         key.ForgetFaults();
         if (result == SAR_OK)
@@ -306,7 +307,7 @@ TEST_F(ContentsTest, EveryFailureKeepsTheOldContents)
         EXPECT_TRUE(CertificateOf(container) == current) << i;
         EXPECT_THAT(ContainersOf(application), ElementsAre("one")) << i;
 
-        key.Plan({kind, KeyFault::kAnyCommand, 0x6581, i / 2});
+        key.Plan({kind, KeyFault::kAnyCommand, status, i / 3});
         const bool isMade = Create(application, "file", 5) == SAR_OK;
         key.ForgetFaults();
         EXPECT_EQ(Files(application).size(), isMade ? 1u : 0u) << i;

@@ -13,6 +13,8 @@ namespace
 class KeyPairsTest : public ContainerTest
 {
 protected:
+    using ContainerTest::ContainerTest;
+
     // A pair for encipherment as a centre sends it: wrapped for the container's signature key.
     Bytes Envelope(const ECCPUBLICKEYBLOB &signer)
     {
@@ -138,6 +140,30 @@ TEST_F(KeyPairsTest, EveryFailureWithRsaLeavesASoundContainer)
                                     envelope.pair.data(), ULONG(envelope.pair.size()));
     });
     ExpectFreePlacesOnTheCard();
+}
+
+// A command may be longer than a frame.
+class ShortFramesTest : public KeyPairsTest
+{
+protected:
+    static OlderKeyOptions ShortFrames()
+    {
+        OlderKeyOptions options;
+        options.shortFrames = true;
+        return options;
+    }
+    ShortFramesTest() : KeyPairsTest(ShortFrames()) {}
+};
+
+TEST_F(ShortFramesTest, TakeRsaPairs)
+{
+    RSAPUBLICKEYBLOB signer{};
+    ASSERT_EQ(SKF_GenRSAKeyPair(container, 1024, &signer), SAR_OK);
+    const RsaEnvelope envelope = EnvelopeFor(signer);
+    EXPECT_EQ(SKF_ImportRSAKeyPair(container, SGD_SM4_ECB, envelope.wrappingKey.data(), 128,
+                                   envelope.pair.data(), ULONG(envelope.pair.size())),
+              SAR_OK);
+    ExpectSoundPair(false, "import");
 }
 
 TEST_F(KeyPairsTest, RefusedReplacementsKeepTheOldPair)

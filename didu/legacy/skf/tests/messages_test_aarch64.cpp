@@ -155,6 +155,32 @@ TEST_P(MessagesTest, ChangedBytesAreNoticed)
         SAR_INVALIDPARAMERR);
 }
 
+TEST_P(MessagesTest, NobodySignsInTheNameOfAnotherKey)
+{
+    RSAPUBLICKEYBLOB rsa{};
+    if (isSm2)
+        NewSm2Pair(container);
+    else
+        ASSERT_EQ(SKF_GenRSAKeyPair(container, 2048, &rsa), SAR_OK);
+    ULONG length = 0;
+    const std::string text = "text";
+    EXPECT_EQ(SKF_P7Sign(container, algorithm, 1, Data(text), 4, nullptr, &length),
+              SAR_CERTNOTFOUNTERR);
+}
+
+// Producers name the algorithm of SM2 signatures in three ways; other names aren't for them.
+TEST_P(MessagesTest, SignaturesOfAnotherAlgorithmAreRefused)
+{
+    if (!isSm2)
+        return;
+    Bytes message = Sign("text", true, algorithm), content(100);
+    const Bytes name = FromHex("2A811CCF5501822D01"); // 1.2.156.10197.1.301.1
+    const auto at = std::find_end(message.begin(), message.end(), name.begin(), name.end());
+    ASSERT_NE(at, message.end());
+    at[8] = 3; // encryption
+    EXPECT_EQ(VerifyAttached(message, content).first, SAR_INVALIDPARAMERR);
+}
+
 // Whatever is cut or changed: an answer, and never a good one.
 TEST_P(MessagesTest, SurvivesBrokenMessages)
 {

@@ -26,7 +26,7 @@ protected:
         return all;
     }
 
-    void SetUp() override { device = Connect(); }
+    void SetUp() override { device = Connect(Keys().front().c_str()); }
     void TearDown() override { SKF_DisConnectDev(device); }
 
     static std::vector<std::string> Names(const std::string &list)

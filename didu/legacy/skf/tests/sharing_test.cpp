@@ -61,6 +61,17 @@ const ProgramForTests kForgetful("forgetful", [](const std::string &) -> int {
     _exit(result == SAR_OK ? 0 : 1); // as if it were killed
 });
 
+const ProgramForTests kReplacer("replacer", [](const std::string &) {
+    DEVHANDLE device = nullptr;
+    HAPPLICATION application = nullptr;
+    SKF_ConnectDev("769", &device);
+    SKF_DeleteApplication(device, "A");
+    return SKF_CreateApplication(device, "C", kPin, 5, kPin, 3, SECURE_USER_ACCOUNT,
+                                 &application) == SAR_OK
+               ? 0
+               : 1;
+});
+
 class SharingTest : public OlderSkfTest
 {
 protected:
@@ -113,6 +124,22 @@ TEST_F(SharingTest, WhatProgramsForgetOnTheCardIsCleanedUp)
         ASSERT_EQ(OpenCardKey(device), SAR_OK) << i;
     EXPECT_EQ(OpenCardKey(device), SAR_NO_ROOM) << "all of them are in use";
     EXPECT_EQ(OtherProgram("forgetful").Result(), 1);
+}
+
+TEST_F(SharingTest, HandlesDontReachTheApplicationThatTookTheirPlace)
+{
+    HAPPLICATION old = nullptr, next = nullptr;
+    ASSERT_EQ(SKF_OpenApplication(device, "A", &old), SAR_OK);
+    ASSERT_EQ(OtherProgram("replacer").Result(), 0);
+    ULONG tries = 0, most = 0;
+    BOOL isDefault = 0;
+    EXPECT_EQ(LogIn(old, "wrong-pin"), SAR_APPLICATION_NOT_EXISTS);
+    EXPECT_EQ(SKF_ChangePIN(old, USER_TYPE, kPin, "new-pin-1", &tries), SAR_APPLICATION_NOT_EXISTS);
+    EXPECT_EQ(SKF_UnblockPIN(old, kPin, "new-pin-1", &tries), SAR_APPLICATION_NOT_EXISTS);
+    ASSERT_EQ(SKF_OpenApplication(device, "C", &next), SAR_OK);
+    ASSERT_EQ(SKF_GetPINInfo(next, USER_TYPE, &most, &tries, &isDefault), SAR_OK);
+    EXPECT_EQ(tries, most);
+    EXPECT_EQ(LogIn(next, kPin), SAR_OK);
 }
 
 TEST_F(SharingTest, ThreadsShareAConnection)

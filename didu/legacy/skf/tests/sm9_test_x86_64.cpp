@@ -284,13 +284,14 @@ TEST_F(Sm9Test, FailedImportsHarmNoOtherContainer)
     const Bytes digest(32, 0x77);
     int failures = 0;
     for (bool isDone = false; !isDone; ++failures) {
+        const int status = failures % 2 ? 0x6581 : 0x6982;
         auto record = Wrapped(bob, sm9::UserKey(master, bob, sm9::Use::Sign),
                               &Struct_SM9SIGNENCAPSULATEDKEYBLOB::keyPackageBlob);
         PutPoint(record.signMastPubKey, sm9::SigningMasterPublicKey(master));
-        key.Plan({KeyFault::Status, KeyFault::kAnyCommand, 0x6581, failures});
+        key.Plan({KeyFault::Status, KeyFault::kAnyCommand, status, failures / 2});
         isDone = SKF_ImportSM9SignEncapsulatedKey(other, &record) == SAR_OK;
         key.ForgetFaults();
-        ASSERT_LT(failures, 60);
+        ASSERT_LT(failures, 120);
         Struct_SM9SIGNATUREBLOB signature{};
         ASSERT_EQ(SKF_SM9SignData(container, digest.data(), 32, &signature), SAR_OK) << failures;
         EXPECT_EQ(

@@ -52,6 +52,14 @@ Bytes LabelIn(const Elements &elements)
     return elements.Has(0x0E) ? elements[0x0E] : Bytes();
 }
 
+// What is too long for the key and its padding comes without any.
+const Bytes &Padded(const Bytes &block)
+{
+    if (block.empty())
+        throw Refusal{kWrongData};
+    return block;
+}
+
 Bytes EncryptRsa(const rsa::Key &key, uint32_t form, const Elements &elements, const Bytes &data,
                  RandomSource &random)
 {
@@ -59,10 +67,10 @@ Bytes EncryptRsa(const rsa::Key &key, uint32_t form, const Elements &elements, c
     case kAsItIs:
         return rsa::PublicOperation(key, data);
     case kPadded:
-        return rsa::PublicOperation(key, rsa::PadForEncryption(data, key.Length(), random));
+        return rsa::PublicOperation(key, Padded(rsa::PadForEncryption(data, key.Length(), random)));
     case kOaep:
-        return rsa::PublicOperation(
-            key, rsa::PadOaep(data, key.Length(), DigestIn(elements), LabelIn(elements), random));
+        return rsa::PublicOperation(key, Padded(rsa::PadOaep(data, key.Length(), DigestIn(elements),
+                                                             LabelIn(elements), random)));
     }
     throw Refusal{kNotSupported};
 }
@@ -100,15 +108,16 @@ Bytes SignRsa(const rsa::Key &key, uint32_t form, const Elements &elements, Rand
             elements.Has(0x0B) ? static_cast<int16_t>(elements.Number(0x0B)) : rsa::kSaltAsDigest;
         const Bytes ready =
             elements.Has(0x0D) ? elements[0x0D] : ciphers::Digest(digest, elements[0x0A]);
-        return rsa::PrivateOperation(key, rsa::PadPss(ready, key.modulus, digest, salt, random));
+        return rsa::PrivateOperation(key,
+                                     Padded(rsa::PadPss(ready, key.modulus, digest, salt, random)));
     }
     Bytes data = elements[0x0A];
     if (elements.Has(0x0C))
         data = Join({DigestHeader(digest), ciphers::Digest(digest, data)});
     if (form > kPadded)
         throw Refusal{kNotSupported};
-    return rsa::PrivateOperation(key,
-                                 form == kPadded ? rsa::PadForSignature(data, key.Length()) : data);
+    return rsa::PrivateOperation(
+        key, form == kPadded ? Padded(rsa::PadForSignature(data, key.Length())) : data);
 }
 
 Bytes DecryptSm2(const Bytes &privateKey, const Bytes &card)

@@ -1,6 +1,8 @@
+#include "face/cnn/network_record.h"
 #include "face/detect/testpictures/group_photograph.h"
 #include "face/detect/triscan/mtcnn.h"
 #include "face/detect/triscan/yv_face_det_dl.h"
+#include "testkit/temporary_folder.h"
 
 #include <algorithm>
 #include <cstring>
@@ -129,6 +131,39 @@ TEST_F(DetectionTest, TakesItsModelFromMemoryToo)
     const float thresholds[] = {0.7f, 0.8f, 0.9f};
     fromMemory.Detect(group, faces, thresholds, 40, 0.709f, false);
     EXPECT_EQ(faces.size(), expected.size());
+}
+
+// The second network answers for one candidate, however many it is asked about.
+TEST_F(DetectionTest, RefusesNetworksThatSkipCandidates)
+{
+    NetworkRecord second("second", {1, 3, 24, 24});
+    second.Split("data", {"a", "b"});
+    for (const auto &[input, output, size] : {std::tuple("a", "box", 4), {"b", "face", 2}}) {
+        const std::string all = input + std::string("all"), one = input + std::string("one");
+        second.Product(input, all, size, std::vector<float>(size_t(size) * 1728),
+                       std::vector<float>(size_t(size)));
+        ReshapeModel &shape = second.Add(LayerType::Reshape, {all}, {one}).reshapeModel;
+        shape.dim_count = 4;
+        std::copy_n(std::begin({1, size, -1, 1}), 4, shape.dim);
+        second.Add(LayerType::Pooling, {one}, {output}).poolModel.global_pooling = true;
+    }
+    const TemporaryFolder folder;
+    const std::string path = folder / "model.bin";
+    {
+        const ModelFile all = OpenModelFile(FACE_MODELS "/model_detect.bin");
+        const ModelFile file(std::fopen(path.c_str(), "wb"), std::fclose);
+        NetRecords first;
+        ASSERT_TRUE(first.Read(all.get()));
+        WriteModelBinary(file.get(), first.structure());
+        WriteModelBinary(file.get(), first.weights());
+        second.Write(file.get());
+        second.Write(file.get());
+    }
+    void *bad = nullptr;
+    ASSERT_EQ(YvFaceDetDLCreate(path.c_str(), bad), 0);
+    std::vector<cv::Rect> faces;
+    EXPECT_EQ(YvFaceDetDL(bad, faces, group, 0.709f, 40, 0, 0, 0, 0), -10);
+    YvFaceDetDLRelease(bad);
 }
 
 TEST_F(DetectionTest, SaysWhenThereIsNoModel)

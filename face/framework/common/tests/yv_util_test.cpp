@@ -1,8 +1,11 @@
+#include "common/file_descriptor.h"
 #include "face/framework/common/yv_util.h"
 #include "testkit/temporary_folder.h"
 
 #include <arpa/inet.h>
 #include <cstring>
+#include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <memory>
@@ -149,6 +152,18 @@ TEST(YvUtil, ReadsRegularFilesOnly)
         EXPECT_EQ(nullptr, data) << other;
         EXPECT_EQ(5u, size);
     }
+}
+
+TEST(YvUtil, WritesIntoPipes)
+{
+    TemporaryFolder folder;
+    const std::string pipe = folder / "pipe";
+    ASSERT_EQ(0, mkfifo(pipe.c_str(), 0600));
+    const FileDescriptor reader(open(pipe.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    CYvUtil::WriteFileData(pipe, "ab", 2, false);
+    char read[8] = "";
+    EXPECT_EQ(2, ::read(reader, read, sizeof read));
+    EXPECT_TRUE(std::filesystem::is_fifo(pipe));
 }
 
 TEST(YvUtil, NamesThingsUniquely)

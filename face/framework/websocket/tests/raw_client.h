@@ -16,6 +16,7 @@ class RawClient
 public:
     static constexpr int kPatience = 60000; // ms; machines that run tests are busy
     static constexpr int kText = 1, kBinary = 2, kClose = 8, kPing = 9, kPong = 10;
+    static constexpr int kBeginning = 0x81, kEnd = 0; // of a text in two parts
 
     struct Frame
     {
@@ -60,7 +61,7 @@ public:
     // False when the server doesn't take it within the time.
     bool Send(const std::string &payload, int opcode = kText, int timeoutMs = kPatience)
     {
-        std::string frame(1, char(0x80 | opcode));
+        std::string frame(1, char(0x80 ^ opcode));
         const size_t size = payload.size();
         const int lengthBytes = size < 126 ? 0 : size < 65536 ? 2 : 8;
         frame += char(0x80 | (lengthBytes == 0 ? int(size) : lengthBytes == 2 ? 126 : 127));

@@ -55,6 +55,14 @@ public:
         m_noted.wait_for(lock, 60s, [&] { return m_events.size() >= count; });
         return m_events;
     }
+    std::vector<std::string> WaitForMany(const std::string &event, int count)
+    {
+        std::unique_lock<std::mutex> lock(m_mutex);
+        m_noted.wait_for(lock, 60s, [&] {
+            return std::count(m_events.begin(), m_events.end(), event) >= count;
+        });
+        return m_events;
+    }
 
     std::function<void(connection_hdl, const std::string &)> onRequest =
         [this](connection_hdl hdl, const std::string &text) { sendMsg(hdl, text); };
@@ -65,6 +73,19 @@ private:
     std::mutex m_mutex;
     std::condition_variable m_noted;
     std::vector<std::string> m_events;
+};
+
+// Whatever begins with '!' is meant for all clients.
+class Narrow : public Recorder
+{
+public:
+    Narrow()
+    {
+        m_limits.ofAClient = 8 << 20;
+        m_limits.ofAll = 12 << 20;
+        m_limits.patienceMs = 1500;
+    }
+    bool outlivesClient(const std::string &request) const override { return request[0] == '!'; }
 };
 
 size_t ResidentMiB()
@@ -85,6 +106,21 @@ class Server : public testing::Test
 protected:
     Running<Recorder> server;
 };
+
+class ServerLimits : public testing::Test
+{
+protected:
+    Running<Narrow> server;
+};
+
+bool IsDropped(RawClient &client)
+{
+    RawClient::Frame frame;
+    do
+        frame = client.Receive();
+    while (frame.opcode != -1);
+    return true;
+}
 
 } // namespace
 
@@ -137,46 +173,60 @@ TEST_F(Server, GoesOnAfterExceptions)
     EXPECT_TRUE(RawClient(server.port).IsOpen());
 }
 
-// One asks and never reads; the pictures that wait for it must not pile up, nor its pongs.
-TEST_F(Server, DropsClientsThatDoNotRead)
+// They ask and never read; the pictures that wait for them must not pile up, nor the pongs.
+TEST_F(ServerLimits, DropsClientsThatDoNotRead)
 {
-    RawClient other(server.port), deaf(server.port), pinging(server.port);
-    RawClient old(server.port, RawClient::kOldKeys);
     const std::string picture(4000000, 'x');
     const size_t before = ResidentMiB();
     server->onRequest = [&](connection_hdl hdl, const std::string &text) {
         server->sendMsg(hdl, text == "picture" ? picture : text);
     };
+    RawClient other(server.port), deaf(server.port), pinging(server.port);
+    RawClient old(server.port, RawClient::kOldKeys);
     for (int i = 0; i < 100; ++i) {
         deaf.Send("picture");
         old.SendRaw({"\0picture\xFF", 9});
         other.Send("other");
         EXPECT_EQ("other", other.Receive().payload);
     }
-    const std::string pings = [] {
-        std::string ping("\x89\x80\0\0\0\0", 6), text;
-        for (int i = 0; i < 10000; ++i)
-            text += ping;
-        return text;
-    }();
-    for (int i = 0; i < 500 && pinging.SendRaw(pings, 500); ++i)
-        ;
-    const auto isDropped = [](RawClient &client) {
-        RawClient::Frame frame;
-        do
-            frame = client.Receive();
-        while (frame.opcode != -1);
-        return true;
-    };
-    EXPECT_TRUE(isDropped(deaf));
-    EXPECT_TRUE(isDropped(pinging));
-    EXPECT_LT(ResidentMiB(), before + 400);
+    int pings = 0;
+    while (pings < 1000000 && pinging.Send(std::string(125, '?'), RawClient::kPing))
+        ++pings;
+    EXPECT_LT(pings, 1000000);
+    EXPECT_LT(ResidentMiB(), before + 400); // of 800 that they asked for
+    server->WaitForMany("-", 3);
+    EXPECT_TRUE(IsDropped(deaf));
+    EXPECT_TRUE(IsDropped(pinging));
     other.Send("other");
     EXPECT_EQ("other", other.Receive().payload);
 }
 
+// One reads slowly, the other wants more answers than may wait: neither loses any.
+TEST_F(ServerLimits, KeepsClientsThatRead)
+{
+    server->onRequest = [&](connection_hdl hdl, const std::string &text) {
+        server->sendMsg(hdl, text == "picture" ? std::string(4000000, 'x') : text);
+    };
+    RawClient slow(server.port), quick(server.port);
+    for (int i = 0; i < 15; ++i)
+        slow.Send("picture");
+    for (int i = 0; i < 15; ++i) {
+        std::this_thread::sleep_for(200ms);
+        ASSERT_EQ(4000000u, slow.Receive().payload.size());
+    }
+    constexpr int kCount = 50000;
+    const auto asking = std::async(std::launch::async, [&] {
+        for (int i = 0; i < kCount; ++i)
+            quick.Send(std::to_string(i));
+    });
+    int right = 0;
+    for (int i = 0; i < kCount; ++i)
+        right += quick.Receive().payload == std::to_string(i);
+    EXPECT_EQ(kCount, right);
+}
+
 // One sends faster than it is served: it has to wait, and loses nothing.
-TEST_F(Server, SlowsDownClientsThatSendTooMuch)
+TEST_F(ServerLimits, SlowsDownClientsThatSendTooMuch)
 {
     RawClient greedy(server.port), other(server.port);
     std::promise<void> isReleased;
@@ -186,7 +236,7 @@ TEST_F(Server, SlowsDownClientsThatSendTooMuch)
         if (text.size() < 100)
             server->sendMsg(hdl, text);
     };
-    constexpr int kCount = 150;
+    constexpr int kCount = 50;
     const auto sending = std::async(std::launch::async, [&] {
         int sent = 0;
         for (int i = 0; i < kCount; ++i)
@@ -194,7 +244,7 @@ TEST_F(Server, SlowsDownClientsThatSendTooMuch)
         greedy.Send("end");
         return sent;
     });
-    EXPECT_EQ(std::future_status::timeout, sending.wait_for(1s)); // 64 MB of the 150 are in
+    EXPECT_EQ(std::future_status::timeout, sending.wait_for(1s)); // 8 MB of the 50 are in
     other.Send("other");
     isReleased.set_value();
     EXPECT_EQ("other", other.Receive().payload);
@@ -207,6 +257,53 @@ TEST_F(Server, SlowsDownClientsThatSendTooMuch)
     ASSERT_EQ(size_t(kCount), events.size());
     for (int i = 0; i < kCount; ++i)
         EXPECT_EQ(0u, events[size_t(i)].find("#" + std::to_string(i) + " "));
+}
+
+// Two keep as much waiting as all together may, which takes a minute to do. A third one gets its
+// answers all the same; and when they leave, nothing is left of it but what was meant for all.
+TEST_F(ServerLimits, BusyClientsHoldUpNobodyAndLeaveNothing)
+{
+    server->onRequest = [&](connection_hdl hdl, const std::string &text) {
+        std::this_thread::sleep_for(2ms);
+        server->sendMsg(hdl, text);
+    };
+    {
+        RawClient busy[2] = {RawClient(server.port), RawClient(server.port)};
+        for (RawClient &client : busy) {
+            std::string requests;
+            for (int i = 0; i < 20000; ++i)
+                requests.append(i == 3000 ? "\x81\x84\0\0\0\0!all" : "\x81\x84\0\0\0\0busy", 10);
+            client.SendRaw(requests);
+        }
+        RawClient other(server.port);
+        const auto start = std::chrono::steady_clock::now();
+        for (int i = 0; i < 20; ++i) {
+            other.Send("other");
+            EXPECT_EQ("other", other.Receive().payload);
+        }
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    }
+    const std::vector<std::string> events = server->WaitForMany("-", 3);
+    EXPECT_LT(events.size(), 10000u);
+    EXPECT_EQ(2, std::count(events.begin(), events.end(), "!all"));
+}
+
+// Of five that began a large message, the first two have to make room.
+TEST_F(ServerLimits, DropsWhoeverLeavesMessagesUnfinished)
+{
+    std::vector<std::unique_ptr<RawClient>> clients;
+    for (int i = 0; i < 5; ++i) {
+        clients.push_back(std::make_unique<RawClient>(server.port));
+        clients.back()->Send(std::string(4000000, 'x'), RawClient::kBeginning);
+        clients.back()->Send("", RawClient::kPing);
+        EXPECT_EQ(RawClient::kPong, clients.back()->Receive().opcode);
+    }
+    EXPECT_TRUE(IsDropped(*clients[0]));
+    EXPECT_TRUE(IsDropped(*clients[1]));
+    for (size_t i = 2; i < 5; ++i) {
+        clients[i]->Send("end", RawClient::kEnd);
+        EXPECT_EQ(4000003u, clients[i]->Receive().payload.size());
+    }
 }
 
 TEST_F(Server, KeepsServingWhenDescriptorsRunOut)

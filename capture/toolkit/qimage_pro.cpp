@@ -1,0 +1,148 @@
+#include "capture/toolkit/qimage_pro.h"
+
+#include <QBitmap>
+#include <QTransform>
+#include <algorithm>
+#include <cstring>
+#include <new>
+
+namespace
+{
+
+// The format in which pictures of different depths meet.
+QImage::Format CommonFormat(int depth)
+{
+    switch (depth) {
+    case 1:
+    case 8:
+        return QImage::Format_Grayscale8;
+    case 24:
+        return QImage::Format_RGB888;
+    case 32:
+        return QImage::Format_RGB32;
+    default:
+        return QImage::Format_Invalid;
+    }
+}
+
+// Lays both onto a white canvas, the second one at the place, and saves it.
+bool Merge(QImage first, QImage second, const QPoint &place, const QSize &size,
+           const QString &target)
+{
+    const int depth = std::max(first.depth(), second.depth());
+    const QImage::Format format = CommonFormat(depth);
+    if (format == QImage::Format_Invalid)
+        return false;
+    QImage canvas(size, format);
+    canvas.fill(Qt::white);
+    const auto lay = [&](QImage picture, const QPoint &at) {
+        if (picture.depth() != canvas.depth())
+            picture = picture.convertToFormat(format);
+        const int bytes = canvas.depth() / 8;
+        for (int y = 0; y < picture.height(); ++y)
+            memcpy(canvas.scanLine(at.y() + y) + at.x() * bytes, picture.constScanLine(y),
+                   static_cast<size_t>(picture.width() * bytes));
+    };
+    lay(first, {0, 0});
+    lay(second, place);
+    if (depth == 1)
+        return QBitmap::fromImage(canvas, Qt::MonoOnly).save(target);
+    return canvas.save(target);
+}
+
+} // namespace
+
+bool CQImagePro::QImage2UChar(QImage picture, unsigned char **buffer, int &width, int &height,
+                              int &kind, int &bytesPerLine)
+{
+    width = picture.width();
+    height = picture.height();
+    switch (picture.depth()) {
+    case 32:
+        kind = 0;
+        break;
+    case 24:
+        kind = 1;
+        break;
+    case 8:
+        kind = 2;
+        break;
+    case 1:
+        kind = 3;
+        break;
+    default:
+        return false;
+    }
+    bytesPerLine = picture.bytesPerLine();
+    const size_t size = static_cast<size_t>(picture.sizeInBytes());
+    *buffer = new (std::nothrow) unsigned char[size + 1];
+    if (!*buffer)
+        return false;
+    memcpy(*buffer, picture.constBits(), size);
+    if (kind == 3)
+        std::transform(*buffer, *buffer + size, *buffer,
+                       [](unsigned char bits) { return static_cast<unsigned char>(~bits); });
+    return true;
+}
+
+bool CQImagePro::UChar2QImage(unsigned char *buffer, QImage &picture, int width, int height,
+                              int kind, int)
+{
+    constexpr QImage::Format formats[] = {QImage::Format_ARGB32, QImage::Format_RGB888,
+                                          QImage::Format_Grayscale8};
+    if (kind >= 0 && kind <= 2) {
+        picture = QImage(buffer, width, height, formats[kind]);
+        return true;
+    }
+    if (kind != 3)
+        return false;
+    picture = QImage(width, height, QImage::Format_Mono);
+    memcpy(picture.bits(), buffer, static_cast<size_t>(picture.sizeInBytes()));
+    return true;
+}
+
+QImage CQImagePro::Img2Gray(QImage picture)
+{
+    return picture.depth() <= 8 ? picture : picture.convertToFormat(QImage::Format_Grayscale8);
+}
+
+bool CQImagePro::Img2Gray(QString source, QString target)
+{
+    const QImage gray = Img2Gray(QImage(source));
+    return !gray.isNull() && gray.save(target);
+}
+
+QImage CQImagePro::RotateImage(QImage picture, int angle)
+{
+    angle %= 360;
+    const bool quarterTurn = angle == 90 || angle == 180 || angle == 270;
+    return quarterTurn ? picture.transformed(QTransform().rotate(angle)) : picture;
+}
+
+bool CQImagePro::RotateImage(QString source, QString target, int angle)
+{
+    const QImage turned = RotateImage(QImage(source), angle);
+    return !turned.isNull() && turned.save(target);
+}
+
+bool CQImagePro::MergeImageLR(QImage left, QImage right, QString target)
+{
+    const QSize size(left.width() + right.width(), std::max(left.height(), right.height()));
+    return Merge(left, right, {left.width(), 0}, size, target);
+}
+
+bool CQImagePro::MergeImageTB(QImage top, QImage bottom, QString target)
+{
+    const QSize size(std::max(top.width(), bottom.width()), top.height() + bottom.height());
+    return Merge(top, bottom, {0, top.height()}, size, target);
+}
+
+bool CQImagePro::MergeImageLR(QString left, QString right, QString target)
+{
+    return MergeImageLR(QImage(left), QImage(right), target);
+}
+
+bool CQImagePro::MergeImageTB(QString top, QString bottom, QString target)
+{
+    return MergeImageTB(QImage(top), QImage(bottom), target);
+}
