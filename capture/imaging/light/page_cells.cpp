@@ -57,6 +57,7 @@ cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
 {
     constexpr int step = 16, levels = 256 / step;
     constexpr float unlikely = 0.02f; // print may be all that the page shows
+    constexpr float darkest = 0.25f;  // or letters would outweigh the cover they are on
     std::vector<float> counts(levels * levels * levels);
     cv::Vec3i common;
     float most = 0;
@@ -64,8 +65,9 @@ cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
         for (int x = 0; x < ground.cols; x++) {
             const cv::Vec3b &tint = page.tint.at<cv::Vec3b>(y, x);
             const int blue = tint[0] / step, green = tint[1] / step, red = tint[2] / step;
-            const float white = static_cast<float>(page.brightness.at<uchar>(y, x)) / 255 *
-                                *std::min_element(tint.val, tint.val + 3) / 255;
+            const float white =
+                std::max(darkest, static_cast<float>(page.brightness.at<uchar>(y, x)) / 255 *
+                                      *std::min_element(tint.val, tint.val + 3) / 255);
             float &count = counts[static_cast<size_t>((blue * levels + green) * levels + red)];
             count += std::pow(white, 3.0f) * (unlikely + ground.at<uchar>(y, x) / 255.0f);
             if (count <= most)
