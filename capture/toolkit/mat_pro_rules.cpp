@@ -74,17 +74,11 @@ struct Rule
     EPageType pageType;
 };
 
-cv::Mat CutPageOut(const cv::Mat &source, const cv::RotatedRect &rect, const Rule &rule)
+cv::Mat CutPageOut(const cv::Mat &source, const FoundPage &found, const Rule &rule)
 {
-    cv::Mat page;
-    if (rule.correctRectangle) {
-        cv::Size size;
-        const cv::Mat transform = PageSearch::Perspective(source, rect, size, rule.padding);
-        if (!transform.empty() && !size.empty())
-            page = Straighten(source, transform, size);
-        return page;
-    }
-    page = CCutPage().GetSubImage(source, rect);
+    if (rule.correctRectangle)
+        return CutBetween(source, found.corners, rule.padding);
+    const cv::Mat page = CCutPage().GetSubImage(source, found.box);
     if (page.empty() || !rule.HasFixedSize())
         return page;
     const bool lying = rule.width > rule.height && page.cols > page.rows;
@@ -96,17 +90,16 @@ cv::Mat CutPageOut(const cv::Mat &source, const cv::RotatedRect &rect, const Rul
 
 std::vector<cv::Mat> CutPages(const cv::Mat &source, const Rule &rule)
 {
-    std::vector<cv::RotatedRect> rects;
-    cv::RotatedRect rect;
+    std::vector<FoundPage> foundPages;
     if (rule.several)
-        PageSearch::FindAll(source, rects);
-    else if (PageSearch::Find(source, rect))
-        rects.push_back(rect);
-    if (rects.empty())
+        foundPages = PageSearch::FindAll(source);
+    else if (const std::optional<FoundPage> found = PageSearch::Find(source))
+        foundPages.push_back(*found);
+    if (foundPages.empty())
         qDebug("%s(%d): cutPage.GetCutRect failed.\r\n", "ProcessImage", 242);
 
     std::vector<cv::Mat> pages;
-    for (const cv::RotatedRect &found : rects) {
+    for (const FoundPage &found : foundPages) {
         const cv::Mat page = CutPageOut(source, found, rule);
         if (!page.empty())
             pages.push_back(page);

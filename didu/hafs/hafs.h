@@ -13,8 +13,8 @@
  * take turns: as long as one has a file or listing open, the others wait, at most until it has been
  * idle for ten seconds.
  *
- * What is open ends with another program's turn, a log-out, a wrong PIN, formatting and a restart of
- * the key: its handles give HAFS_INVALID_FILE_HANDLE then. Open it anew.
+ * What is open ends with another program's turn, a log-out, a wrong PIN, formatting and a restart
+ * of the key: its handles give HAFS_INVALID_FILE_HANDLE then. Open it anew.
  *
  * Once a key was pulled out, each call takes a second and gives HAFS_DEV_OP_ERROR, also when the
  * key is back: connect and log in anew. */

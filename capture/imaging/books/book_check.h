@@ -25,8 +25,8 @@ bool IsSingleSheet(const cv::Mat &photograph, const BookShape &shape);
 // is clearer than the paper's edge.
 bool CutsWriting(const cv::Mat &photograph, const BookShape &shape);
 
-// Whether the upper and the lower side of a page both go on beyond its outer corners. On a pale desk
-// the rim of a picture is clearer than the edge of the margin around it.
+// Whether the upper and the lower side of a page both go on beyond its outer corners. On a pale
+// desk the rim of a picture is clearer than the edge of the margin around it.
 bool CutsOffMargin(const cv::Mat &photograph, const BookShape &shape);
 
 // Whether the rows of a flattened picture run straight, as far as rows can be seen.

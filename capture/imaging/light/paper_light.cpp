@@ -129,7 +129,7 @@ bool IsSlight(const cv::Vec3b &tint)
 // printed itself: the ground of a map, or coloured paper with white letters.
 bool HasBrighterColours(const PageCells &page, const cv::Mat &sheet, const cv::Vec3b &paper)
 {
-    constexpr double clearly = 1.06, fewest = 0.01;
+    constexpr double clearly = 1.06, fewest = 0.005;
     constexpr int desk = 15; // cells that a strip of it may show in, on both sides of the edge
     cv::Mat colours, light, limit, brighter;
     cv::merge(std::vector<cv::Mat>(3, page.brightness), light);

@@ -1,9 +1,8 @@
-#include "capture/imaging/pages/cut_page.h"
+#include "capture/imaging/pages/page_search.h"
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/resample.h"
 #include "capture/imaging/basics/steps.h"
-#include "capture/imaging/sheets/photographed_sheets.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -18,8 +17,7 @@ constexpr double angleTolerance = 10;     // degrees, of an edge against the rec
 constexpr float pixelTolerance = 20;      // degrees, of a pixel's direction against the side's
 constexpr double angleStep = 0.2;         // degrees
 constexpr float minEdgeLength = 1 / 5.0f; // of the side, in votes
-constexpr float minAreaRatio = 0.03f;
-constexpr float minSideInDetail = 400; // pixels of the longer side while its edges are sought
+constexpr float minSideInDetail = 400;    // pixels of the longer side while its edges are sought
 
 // The strong edges of the shrunk picture and the directions in which they run.
 struct EdgePicture
@@ -140,13 +138,6 @@ std::vector<cv::Point2f> OrderCorners(const std::vector<cv::Point2f> &corners)
     return ordered;
 }
 
-std::vector<cv::Point2f> CornersOf(const cv::RotatedRect &rect)
-{
-    std::vector<cv::Point2f> corners(4);
-    rect.points(corners.data());
-    return corners;
-}
-
 bool AreAlike(const cv::RotatedRect &box, const cv::RotatedRect &rect)
 {
     constexpr double tolerance = 0.02;
@@ -155,24 +146,16 @@ bool AreAlike(const cv::RotatedRect &box, const cv::RotatedRect &rect)
            std::abs(box.size.area() / rect.size.area() - 1) <= 2 * tolerance;
 }
 
-// The corners of what the rectangle was put around, when that has straight sides. Several sheets
-// have no common ones: they are cut along the rectangle.
+// The corners of the page that the rectangle was put around, if the search finds one there.
 std::vector<cv::Point2f> FindCorners(const cv::Mat &source, const cv::RotatedRect &rect,
                                      float scale)
 {
-    const PageMap map(source);
-    const std::vector<cv::Point2f> around = CornersOf(rect);
-    for (const SideBySide sheets : {SideBySide::AreOne, SideBySide::AreSeveral}) {
-        int held = 0;
-        for (const SheetGroup &group : FindSheetGroups(source, scale, map, sheets)) {
-            const cv::RotatedRect box = MinAreaRect(group.corners);
-            if (AreAlike(box, rect))
-                return group.isWhole ? group.corners : CornersOf(box);
-            held += cv::pointPolygonTest(around, box.center, false) > 0;
-        }
-        if (held > 1)
-            return around;
-    }
+    const std::optional<FoundPage> meant = PageSearch::Find(source, scale, 0);
+    if (meant && AreAlike(meant->box, rect))
+        return meant->corners;
+    for (const FoundPage &page : PageSearch::FindAll(source, scale, 0))
+        if (AreAlike(page.box, rect))
+            return page.corners;
     return {};
 }
 
@@ -240,17 +223,26 @@ cv::Mat CCutPage::GetCutPerspectiveTransform(cv::Mat source, cv::RotatedRect rec
     return TransformToOutput(OrderCorners(corners), padding, outputSize);
 }
 
-bool CCutPage::CutRectangularPage(cv::Mat source, cv::Mat &result, double thresholdFactor,
-                                  int medianSize, int kernelSize, int padding, float scale)
+cv::Mat CutBetween(const cv::Mat &picture, const std::vector<cv::Point2f> &corners, int trim)
 {
-    cv::RotatedRect rect;
-    if (!GetCutRect(source, rect, thresholdFactor, medianSize, kernelSize, scale, minAreaRatio))
-        return false;
     cv::Size size;
-    const cv::Mat transform = GetCutPerspectiveTransform(source, rect, size, thresholdFactor,
-                                                         medianSize, kernelSize, padding, scale);
-    if (transform.empty())
-        return false;
-    result = Straighten(source, transform, size);
-    return true;
+    const cv::Mat transform = TransformToOutput(OrderCorners(corners), trim, size);
+    return transform.empty() ? cv::Mat() : Straighten(picture, transform, size);
+}
+
+bool PageSearch::CutStraight(const cv::Mat &picture, cv::Mat &page, int trim, float scale,
+                             float minAreaRatio)
+{
+    const std::optional<FoundPage> found = Find(picture, scale, minAreaRatio);
+    const cv::Mat cut = found ? CutBetween(picture, found->corners, trim) : cv::Mat();
+    if (!cut.empty())
+        page = cut;
+    return !cut.empty();
+}
+
+bool CCutPage::CutRectangularPage(cv::Mat source, cv::Mat &result, double, int, int, int padding,
+                                  float scale)
+{
+    constexpr float minAreaRatio = 0.03f;
+    return PageSearch::CutStraight(source, result, padding, scale, minAreaRatio);
 }

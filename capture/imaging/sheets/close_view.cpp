@@ -1,5 +1,9 @@
 #include "capture/imaging/sheets/close_view.h"
 
+#include "capture/imaging/basics/steps.h"
+
+#include <opencv2/imgproc.hpp>
+
 Strip StripBeyond(const std::array<cv::Point2f, 4> &corners, size_t side, float length)
 {
     const cv::Point2f from = corners[side], to = corners[(side + 1) % 4];
@@ -9,4 +13,16 @@ Strip StripBeyond(const std::array<cv::Point2f, 4> &corners, size_t side, float 
     const Strip atSide{from + along, to - along, atFrom / depth, atTo / depth};
     return {atSide.From(Strip::pastBlur), atSide.To(Strip::pastBlur), atSide.wayOfFrom,
             atSide.wayOfTo, length};
+}
+
+cv::Mat WithoutWriting(const cv::Mat &picture)
+{
+    cv::Mat colour = picture, clean;
+    if (picture.channels() == 1)
+        cv::cvtColor(picture, colour, cv::COLOR_GRAY2BGR);
+    cv::morphologyEx(colour, clean, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
+    cv::morphologyEx(clean, clean, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
+    cv::medianBlur(clean, clean, 5);
+    ShowStep("without writing", clean);
+    return clean;
 }

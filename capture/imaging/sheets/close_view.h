@@ -38,3 +38,6 @@ struct CloseView
     cv::Mat photograph;
     float scale = 1; // of the copy
 };
+
+// What is left of a small picture to look for edges in; always in colour.
+cv::Mat WithoutWriting(const cv::Mat &picture);

@@ -1,6 +1,7 @@
 #include "capture/imaging/sheets/overhangs.h"
 
 #include "capture/imaging/basics/geometry.h"
+#include "capture/imaging/basics/line_finder.h"
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/sheets/held_down.h"
 #include "capture/imaging/sheets/mapped_sheet.h"
@@ -16,14 +17,12 @@ using Corners = PageMap::Corners;
 
 constexpr double leastOverSheet = 0.02; // of a paper: else it only lies beside
 
-// Till receipts may be as long, but are wider.
-bool IsRuler(const std::vector<cv::Point2f> &outline, const Sheet &sheet)
+// No paper is that narrow, but rulers and pens are; only a part of them may have been found.
+bool IsRuler(const Corners &outline, const Sheet &sheet)
 {
-    constexpr double widest = 0.25;  // of the sheet's width
-    constexpr double shortest = 3.3; // times its own width
+    constexpr float widest = 0.14f; // of the sheet's width
     const cv::Size2f size = MinAreaRect(outline).size, page = MinAreaRect(sheet.corners).size;
-    const auto [width, length] = std::minmax(size.width, size.height);
-    return width < widest * std::min(page.width, page.height) && length > shortest * width;
+    return std::min(size.width, size.height) < widest * std::min(page.width, page.height);
 }
 
 // With room for all of a paper that the map knows but a part of.
@@ -64,11 +63,11 @@ std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines
                                  const Sheet &sheet, const PageMap &paper)
 {
     constexpr size_t mostLines = 50;
-    constexpr double likePaper = 0.66; // most hands and cups have no straight sides
+    constexpr double likePaper = 0.5; // pens and shadows hardly look like one
     constexpr double likeNoHand = 0.88;
     constexpr double trace = 0.06;
     // What agrees less than that is print, or the sheet below.
-    constexpr double mostLossWhenClear = 0.2, mostLoss = 0.06;
+    constexpr double mostLoss = 0.2;
     const Corners rough = FitToMap(paper);
     const double agreement = paper.Agreement(rough);
     if (agreement < likeNoHand && IsSkin(picture, paper))
@@ -78,7 +77,7 @@ std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines
     SheetCandidate clearest;
     const std::vector<StraightLine> nearby = lines.FindIn(Around(paper), mostLines);
     for (const SheetGrid &grid : SheetGrid::OfAll(nearby, picture.size()))
-        grid.FindTraced(paper, isTold ? agreement - mostLossWhenClear : trace, clearest);
+        grid.FindTraced(paper, isTold ? agreement - mostLoss : trace, clearest);
     if (clearest.score > 0 && LiesOver(sheet, clearest.sheet.corners))
         return clearest.sheet.corners;
     if (!isTold)
@@ -86,20 +85,79 @@ std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines
     return FindMappedSheet(picture, paper, agreement - mostLoss).value_or(Sheet{rough, {}}).corners;
 }
 
+// A part of a photograph, looked at anew.
+struct NearView
+{
+    NearView(const CloseView &whole, const cv::Rect &place)
+        : part{whole.photograph(place),
+               std::min(1.0f,
+                        longerSide / static_cast<float>(std::max(place.width, place.height)))},
+          corner(place.tl()),
+          picture(WithoutWriting(Shrink(part.photograph, part.scale))),
+          lines(picture),
+          map(PageMap(part.photograph).Scaled(part.scale))
+    {
+    }
+
+    static constexpr float longerSide = 520; // pixels
+    const CloseView part;
+    const cv::Point2f corner; // in the photograph
+    const cv::Mat picture;    // small and free of writing
+    const LineFinder lines;
+    const PageMap map;
+};
+
+// With room for all of the paper that left the trace.
+cv::Rect PlaceAround(const cv::Rect2f &trace, const CloseView &view)
+{
+    constexpr float usual = 0.65f; // of the photograph's sides
+    constexpr float room = 1.6f;
+    const cv::Size frame = view.photograph.size();
+    const cv::Point2f centre = view.PlaceOf((trace.tl() + trace.br()) / 2);
+    const float share =
+        std::min(1.0f, std::max({usual, room * trace.width / view.scale / frame.width,
+                                 room * trace.height / view.scale / frame.height}));
+    const cv::Size size(cvFloor(frame.width * share), cvFloor(frame.height * share));
+    return {std::clamp(cvRound(centre.x) - size.width / 2, 0, frame.width - size.width),
+            std::clamp(cvRound(centre.y) - size.height / 2, 0, frame.height - size.height),
+            size.width, size.height};
+}
+
+// In the photograph's pixels, as far as they lie in it.
+std::vector<cv::Point2f> FindPapers(const CloseView &view, const cv::Rect &place,
+                                    const Sheet &sheet)
+{
+    const NearView near(view, place);
+    Sheet below = sheet;
+    for (cv::Point2f &corner : below.corners)
+        corner = ShrinkPoint(view.PlaceOf(corner) - near.corner, near.part.scale);
+    std::vector<cv::Point2f> papers;
+    for (const PageMap &paper : near.map.PapersOverEdge(below.corners)) {
+        const std::optional<Corners> found = FindPaper(near.picture, near.lines, below, paper);
+        if (!found || IsRuler(*found, below))
+            continue;
+        std::vector<cv::Point2f> outline;
+        for (const cv::Point2f &corner : *found)
+            outline.push_back(near.part.PlaceOf(corner) + near.corner);
+        outline = CommonPart(outline, FrameOf(view.photograph.size()));
+        papers.insert(papers.end(), outline.begin(), outline.end());
+    }
+    return papers;
+}
+
 } // namespace
 
-std::vector<cv::Point2f> FindOverhangs(const cv::Mat &picture, const LineFinder &lines,
-                                       const Sheet &sheet, const PageMap &map)
+std::vector<cv::Point2f> FindOverhangs(const CloseView &view, const Sheet &sheet,
+                                       const PageMap &map)
 {
     std::vector<cv::Point2f> overhangs;
-    for (const PageMap &paper : map.PapersOverEdge(sheet.corners)) {
-        const std::optional<Corners> corners = FindPaper(picture, lines, sheet, paper);
-        if (!corners)
+    cv::Rect seen;
+    for (const cv::Rect2f &trace : map.TracesOverEdge(sheet.corners)) {
+        if (seen.contains(view.PlaceOf(trace.tl())) && seen.contains(view.PlaceOf(trace.br())))
             continue;
-        const std::vector<cv::Point2f> seen =
-            CommonPart({corners->begin(), corners->end()}, FrameOf(picture.size()));
-        if (!seen.empty() && !IsRuler(seen, sheet))
-            overhangs.insert(overhangs.end(), seen.begin(), seen.end());
+        seen = PlaceAround(trace, view);
+        for (const cv::Point2f &corner : FindPapers(view, seen, sheet))
+            overhangs.push_back(ShrinkPoint(corner, view.scale));
     }
     return overhangs;
 }

@@ -71,17 +71,51 @@ cv::Mat PageMap::Likeliness(cv::Size size) const
     return Resized(m_likeliness, size);
 }
 
-std::vector<PageMap> PageMap::PapersOverEdge(const Corners &outline) const
+std::vector<cv::Point> PageMap::CellsOf(const Corners &outline) const
 {
-    constexpr int fewestCells = 6;
-    // All of such a paper, or a part, may pass for one of the sheet.
-    cv::Mat papers = m_likeliness.clone(), parts, boxes, centres;
     std::vector<cv::Point> cells;
     for (const cv::Point2f &corner : outline)
         cells.emplace_back(cvFloor(corner.x / m_cell.x), cvFloor(corner.y / m_cell.y));
-    FillContour(papers, cells, 0);
-    cv::polylines(papers, cells, true, 0); // the map isn't that exact
-    papers = cv::max(papers, m_overEdge);
+    return cells;
+}
+
+// How likely each cell belongs to a paper over the edge of such a sheet.
+cv::Mat PageMap::OverEdge(const Corners &outline) const
+{
+    // All of it, or a part, may pass for one of the sheet.
+    cv::Mat papers = m_likeliness.clone();
+    FillContour(papers, CellsOf(outline), 0);
+    cv::polylines(papers, CellsOf(outline), true, 0); // the map isn't that exact
+    return cv::max(papers, m_overEdge);
+}
+
+std::vector<cv::Rect2f> PageMap::TracesOverEdge(const Corners &outline) const
+{
+    constexpr double trace = 0.4;
+    constexpr int fewestCells = 3, near = 5; // what lies farther away is another sheet
+    cv::Mat atSheet = cv::Mat::zeros(m_likeliness.size(), CV_8U), parts, boxes, centres;
+    FillContour(atSheet, CellsOf(outline), 255);
+    cv::dilate(atSheet, atSheet, cv::Mat::ones(near, near, CV_8U));
+    const int count =
+        cv::connectedComponentsWithStats(OverEdge(outline) > trace, parts, boxes, centres);
+    std::vector<cv::Rect2f> found;
+    for (int part = 1; part < count; part++) {
+        const int *box = boxes.ptr<int>(part);
+        if (box[cv::CC_STAT_AREA] < fewestCells || cv::countNonZero((parts == part) & atSheet) == 0)
+            continue;
+        const cv::Rect2d cells(box[cv::CC_STAT_LEFT], box[cv::CC_STAT_TOP], box[cv::CC_STAT_WIDTH],
+                               box[cv::CC_STAT_HEIGHT]);
+        found.emplace_back(cells.x * m_cell.x, cells.y * m_cell.y, cells.width * m_cell.x,
+                           cells.height * m_cell.y);
+    }
+    return found;
+}
+
+std::vector<PageMap> PageMap::PapersOverEdge(const Corners &outline) const
+{
+    constexpr int fewestCells = 6;
+    const cv::Mat papers = OverEdge(outline);
+    cv::Mat parts, boxes, centres;
     const int count = cv::connectedComponentsWithStats(papers > 0.5, parts, boxes, centres);
     std::vector<PageMap> found;
     for (int part = 1; part < count; part++) {

@@ -43,10 +43,14 @@ public:
     // The papers that seem to lie over the edge of a sheet with that outline: maps on which each is
     // the sheet.
     std::vector<PageMap> PapersOverEdge(const Corners &outline) const;
+    // Boxes around what may be a part of one. Such papers are narrow: look from nearer.
+    std::vector<cv::Rect2f> TracesOverEdge(const Corners &outline) const;
     bool IsOverEdge() const; // whether such a paper is told from a part of the sheet
 
 private:
     void SetSheet(const cv::Mat &likeliness);
+    std::vector<cv::Point> CellsOf(const Corners &outline) const;
+    cv::Mat OverEdge(const Corners &outline) const;
     struct Part
     {
         double sheet = 0, area = 0; // in cells

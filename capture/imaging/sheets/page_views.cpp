@@ -95,7 +95,8 @@ Odds MovedBack(const Odds &told, const Move &move, cv::Size picture, const Odds 
     return {moveBack(told.sheet, beyond.sheet), moveBack(told.overEdge, beyond.overEdge)};
 }
 
-// Moves a sheet that lies askew so that it lies straight, and a small one nearer.
+// Moves a sheet that lies askew so that its longer sides lie across, and a small one nearer. A
+// narrow one that stood upright would look like a stripe on a page.
 Move Straighten(const Odds &odds, cv::Size picture)
 {
     constexpr double leastFilled = 0.8;              // of the box around a sheet
@@ -109,13 +110,14 @@ Move Straighten(const Odds &odds, cv::Size picture)
     const cv::RotatedRect box = cv::minAreaRect(sheet);
     if (cv::contourArea(sheet) < leastFilled * box.size.area())
         return Move::eye();
-    const double degrees = std::remainder(box.angle, 90);
+    const bool isAlongWidth = box.size.width > box.size.height;
+    const double degrees = std::remainder(box.angle + (isAlongWidth ? 0 : 90), 180);
     std::vector<cv::Point2f> straight;
     cv::transform(sheet, straight, Turn(degrees, 1, box.center, picture).get_minor<2, 3>(0, 0));
     const cv::Rect2f upright = cv::boundingRect(straight);
     const double fitting = std::min(picture.width / upright.width, picture.height / upright.height);
     const bool isSmall = usual * fitting > muchNearer;
-    if (std::abs(degrees) < noticeable && !isSmall)
+    if (std::abs(std::remainder(degrees, 90)) < noticeable && !isSmall)
         return Move::eye();
     const double scale = isSmall ? usual * fitting : std::min(1.0, mostFilled * fitting);
     return Turn(degrees, scale, box.center, picture);

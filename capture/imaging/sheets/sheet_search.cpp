@@ -2,7 +2,6 @@
 
 #include "capture/imaging/basics/line_finder.h"
 #include "capture/imaging/basics/picture_tools.h"
-#include "capture/imaging/basics/steps.h"
 #include "capture/imaging/sheets/filling_page.h"
 #include "capture/imaging/sheets/mapped_sheet.h"
 #include "capture/imaging/sheets/overhangs.h"
@@ -20,18 +19,6 @@ namespace
 constexpr size_t mostLines = 90;
 constexpr size_t mostSheets = 4;
 constexpr double wellMapped = 0.8; // the map's agreement with a sheet's outline
-
-cv::Mat WithoutWriting(const cv::Mat &picture)
-{
-    cv::Mat colour = picture, clean;
-    if (picture.channels() == 1)
-        cv::cvtColor(picture, colour, cv::COLOR_GRAY2BGR);
-    cv::morphologyEx(colour, clean, cv::MORPH_CLOSE, cv::Mat::ones(3, 3, CV_8U));
-    cv::morphologyEx(clean, clean, cv::MORPH_OPEN, cv::Mat::ones(5, 5, CV_8U));
-    cv::medianBlur(clean, clean, 5);
-    ShowStep("without writing", clean);
-    return clean;
-}
 
 // All that is looked at: the picture free of writing, its lines, and the rectangles between them.
 struct Desk
@@ -130,16 +117,18 @@ bool IsPartOfDesk(const cv::Mat &picture, const PageMap &map, const Sheet &sheet
 
 std::vector<Sheet> FindMapped(const Desk &desk, const PageMap &map, SideBySide sheetsThere)
 {
+    constexpr double leastAgreement = 0.6, surelyOne = 0.9;
     std::vector<Sheet> sheets;
     if (const std::optional<Sheet> meant = FindMeant(desk, map))
         sheets.push_back(*meant);
-    if (sheetsThere == SideBySide::AreSeveral || Agreement(sheets, map) < wellMapped) {
-        constexpr double leastAgreement = 0.6;
+    const double asOne = Agreement(sheets, map);
+    if (sheetsThere == SideBySide::AreSeveral || asOne < surelyOne) {
         std::vector<Sheet> apart = WithOthers({}, desk);
         std::stable_sort(apart.begin(), apart.end(), [&map](const Sheet &a, const Sheet &b) {
             return map.Agreement(a.corners) > map.Agreement(b.corners);
         });
-        if (Agreement(apart, map) > std::max(leastAgreement, Agreement(sheets, map)) ||
+        const bool mayBeBetter = apart.size() > 1 || asOne < wellMapped;
+        if ((mayBeBetter && Agreement(apart, map) > std::max(leastAgreement, asOne)) ||
             (sheets.empty() && !apart.empty() && IsFaintlyMapped(apart.front(), map)))
             sheets = apart;
     }
@@ -176,6 +165,6 @@ std::vector<Sheet> FindSheets(const cv::Mat &picture, const CloseView &view, con
     if (sheets.empty())
         sheets = FindPlain(desk, map);
     if (!sheets.empty())
-        sheets.front().overhangs = FindOverhangs(desk.clean, desk.finder, sheets.front(), map);
+        sheets.front().overhangs = FindOverhangs(view, sheets.front(), map);
     return sheets;
 }

@@ -60,14 +60,14 @@ Verdict Judge(const Outline &corners, const testkit::Scene &scene)
             std::min(100.0, 100 * (1 - covered + others))};
 }
 
-Outline PerspectiveCorners(const cv::Mat &picture, const cv::RotatedRect &page)
+// The corners are the middles of pixels, and those come out whole.
+Outline WithRim(Outline corners)
 {
-    cv::Size size;
-    const cv::Mat transform = PageSearch::Perspective(picture, page, size, 0);
-    if (transform.empty())
-        return {};
-    Outline corners = FrameOf(size);
-    cv::perspectiveTransform(corners, corners, transform.inv());
+    const cv::Scalar centre = cv::mean(corners);
+    for (cv::Point2f &corner : corners) {
+        corner.x += corner.x < centre[0] ? -0.5f : 0.5f;
+        corner.y += corner.y < centre[1] ? -0.5f : 0.5f;
+    }
     return corners;
 }
 
@@ -81,12 +81,11 @@ Outcome Try(const std::string &kind, unsigned seed, const testkit::PhotoBox &pho
 {
     const testkit::Scene scene = testkit::MakeScene(kind, seed, photos);
     const Stopwatch watch;
-    cv::RotatedRect page;
     Outline upright, perspective;
-    if (PageSearch::Find(scene.picture, page)) {
+    if (const std::optional<FoundPage> page = PageSearch::Find(scene.picture)) {
         upright.resize(4);
-        page.points(upright.data());
-        perspective = PerspectiveCorners(scene.picture, page);
+        page->box.points(upright.data());
+        perspective = WithRim(page->corners);
     }
     Outcome outcome;
     outcome.milliseconds = watch.Milliseconds();

@@ -100,12 +100,12 @@ void CCaltAutoCutRectThread::detectCutRect()
     const cv::Mat frame = m_pVideoThread->GetBuffer();
     if (frame.empty())
         return;
-    cv::RotatedRect rect;
-    const bool found = Guarded("GetCutRect", [&] { return PageSearch::Find(frame, rect); });
+    std::optional<FoundPage> page;
+    Guarded("GetCutRect", [&] { return (page = PageSearch::Find(frame)).has_value(); });
     m_lock.lock();
     m_rects.clear();
-    if (found)
-        m_rects.append(rect);
+    if (page)
+        m_rects.append(page->box);
     m_lock.unlock();
     emit SendAutoCutRectChangedMsg();
 }

@@ -78,7 +78,8 @@ void EncryptBare(benchmark::State &state)
     EVP_EncryptInit_ex2(context, EVP_sm4_cbc(), key, iv, nullptr);
     int length = 0;
     for (auto step : state)
-        EVP_EncryptUpdate(context, data.data(), &length, data.data(), static_cast<int>(data.size()));
+        EVP_EncryptUpdate(context, data.data(), &length, data.data(),
+                          static_cast<int>(data.size()));
     EVP_CIPHER_CTX_free(context);
     state.SetBytesProcessed(static_cast<int64_t>(state.iterations() * data.size()));
 }

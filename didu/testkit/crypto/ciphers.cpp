@@ -14,8 +14,8 @@ struct Release
     void operator()(EVP_CIPHER_CTX *context) const { EVP_CIPHER_CTX_free(context); }
 };
 
-// Fetched once: looking an algorithm up takes longer than using it. Never given back: OpenSSL may be
-// gone by then.
+// Fetched once: looking an algorithm up takes longer than using it. Never given back: OpenSSL may
+// be gone by then.
 template <class Algorithm>
 Algorithm *Fetched(const char *name,
                    Algorithm *(*fetch)(OSSL_LIB_CTX *, const char *, const char *))

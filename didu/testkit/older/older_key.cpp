@@ -242,8 +242,8 @@ std::optional<Bytes> OlderKey::AnswerOwn(const CardCommand &command)
         return answer;
     }
     case 0x80E20D00: // sizes of its disks, the last of them secure, and of the hidden area
-        return Join({Bytes(8), NumberBytes(m_settings.secureSectors),
-                     NumberBytes(m_flash.Sectors())});
+        return Join(
+            {Bytes(8), NumberBytes(m_settings.secureSectors), NumberBytes(m_flash.Sectors())});
     case 0x80E80500: // a key for the hidden area; its contents stay readable here
         m_login.Check(kHiddenAreaRight);
         data.Take(16);

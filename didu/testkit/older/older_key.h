@@ -23,8 +23,8 @@ public:
         std::string flash;        // its file; empty: one without name
         uint32_t sectors = 1 << 20;
         uint32_t sectorsInPage = 8;
-    uint32_t secureSectors = 0; // of a disk that only the security officer opens
-        MakeCardSystem cardSystem; // none: the chip only guards the hidden area
+        uint32_t secureSectors = 0; // of a disk that only the security officer opens
+        MakeCardSystem cardSystem;  // none: the chip only guards the hidden area
     };
 
     OlderKey(const Settings &settings, FaultPlan &faults, PowerSupply &power,

@@ -492,6 +492,31 @@ TEST(PageScenes, PagesAreFoundInTheSmallestPictures)
     }
 }
 
+// To the map it may look like a stripe on a page that fills the frame.
+TEST(PageScenes, ANarrowReceiptOnAPlainDeskIsFound)
+{
+    for (const unsigned seed : {50206u, 50222u, 50249u}) {
+        const Scene scene = MakeScene("till", seed, PhotoBox());
+        cv::RotatedRect page;
+        ASSERT_TRUE(FindPage(scene.picture, page)) << seed;
+        EXPECT_GE(OverlapRatio(CornersOf(page), scene.sheets.front()), 0.95) << seed;
+    }
+}
+
+TEST(PageScenes, OfTwoUnlikeThingsNoneIsCutThrough)
+{
+    for (const unsigned seed : {50210u, 50221u}) {
+        const Scene scene = MakeScene("pair", seed, PhotoBox());
+        cv::RotatedRect page;
+        ASSERT_TRUE(FindPage(scene.picture, page)) << seed;
+        for (const auto &things : {scene.sheets, scene.beside})
+            for (const std::vector<cv::Point2f> &thing : things) {
+                const double share = CommonArea(thing, CornersOf(page)) / cv::contourArea(thing);
+                EXPECT_TRUE(share < 0.02 || share > 0.98) << share << " of " << seed;
+            }
+    }
+}
+
 TEST(PageScenes, TwoSheetsSideBySideAreOnePicture)
 {
     for (const cv::Mat &print : {PrintPage({}).picture, PrintCard(3).picture}) {

@@ -447,6 +447,26 @@ def sheet(dice, like=None, is_small=False):
     return np.clip(page, 0, 1), shape(dice, height, width, 0.06 if is_card else 0)
 
 
+def receipt(dice):
+    """Tickets and till receipts: narrow and pale, with words on the left and sums on the right."""
+    height = dice.whole(150, 340)
+    width = int(height / dice.between(1.8, 4.5))
+    page = np.ones((height, width, 3), np.float32) * dice.between(0.8, 1) * (1 - dice.between(0, 0.1) * np.float32([1, 0.4, 0]))
+    ink, edge = np.float32([1, 1, 1]) * dice.between(0.1, 0.5), max(2, int(width * dice.between(0.03, 0.12)))
+    top, end = dice.whole(4, max(5, height // 6)), height - dice.whole(3, max(4, height // 4))
+    inside = page[top:end, edge:width - edge]
+    if dice.chance(0.6):
+        title(dice, page[2:2 + top], ink)
+    size, sums = dice.between(1.6, 4), int(inside.shape[1] * dice.between(0.65, 0.85))
+    text(dice, inside[:, :int(sums * dice.between(0.4, 0.95))], ink, size)
+    if dice.chance(0.8):
+        text(dice, inside[:, sums:], ink, size)
+    if dice.chance(0.3):
+        deep = min(dice.whole(8, 20), height // 5)
+        code(dice, page[end - deep:end, edge:width - edge])
+    return np.clip(page, 0, 1), shape(dice, height, width)
+
+
 def emblem(dice, area, colour):
     """The sign of a company or a club."""
     height, width = area.shape[:2]
@@ -875,7 +895,7 @@ class Scene:
         """A smaller paper over the sheet's edge: a card, a note, or a ticket or receipt, which may be
         as long as the sheet."""
         dice = self.dice
-        other, its_shape = sheet(dice, is_small=True)
+        other, its_shape = receipt(dice) if dice.chance(0.5) else sheet(dice, is_small=True)
         aspect = other.shape[1] / other.shape[0]
         longest = 0.55 * math.sqrt(max(aspect, 1 / aspect))
         at, share = dice.whole(0, 3), dice.between(-0.05, 1.05)
@@ -895,6 +915,23 @@ class Scene:
             box = cv2.boxPoints((tuple(map(float, (start + end) / 2)), (float(length), float(thickness)), math.degrees(angle)))
             cv2.fillConvexPoly(cover, np.int32(box * 8), 1, cv2.LINE_AA, 3)
         return cover, np.ones((HEIGHT, WIDTH, 3), np.float32) * colour
+
+    def put_ruler(self, at):
+        """Pale, wooden or steel, with lines along one edge or both, and numbers."""
+        dice, high, long = self.dice, self.dice.whole(14, 44), self.dice.whole(110, 400)
+        flat = np.ones((high, long, 3), np.float32) * dice.one_of([dice.colour((0, 0.15), (0.6, 1)), dice.colour((0, 0.9), (0.1, 1)), np.float32([0.4, 0.7, 0.85])])
+        ink, step = 0.1 if flat.mean() > 0.4 else 0.9, dice.between(1.5, 4)
+        for number, x in enumerate(np.arange(2, long - 2, step)):
+            deep = int(high * (0.45 if number % 10 == 0 else 0.33 if number % 5 == 0 else 0.22))
+            flat[:deep, int(x)] = ink
+            if number % 10 == 0 and high > 12:
+                flat[int(high * 0.5):int(high * 0.75), int(x):int(x) + 3] *= 0.5
+        if dice.chance(0.4):
+            flat = np.maximum(flat, flat[::-1]) if ink > 0.5 else np.minimum(flat, flat[::-1])
+        angle = dice.between(0, 2 * math.pi)
+        size = dice.between(0.5, 0.9) * WIDTH * long / 400
+        centre = at + dice.rng.uniform(-0.4, 0.4) * size * np.float32([math.cos(angle), math.sin(angle)])
+        self.put(np.ascontiguousarray(flat), np.ones((high, long), np.float32), self.corners(long / high, size, centre, angle))
 
     def thing(self, at):
         """Something from an operator's desk."""
@@ -1019,14 +1056,18 @@ def lay_alone(dice, scene):
     if dice.chance(0.7):
         value = dice.one_of([(0.1, 0.3), (0.3, 0.7), (0.7, 0.95)])
         scene.picture[:] = dice.colour((0, dice.one_of([0.05, 0.5])), value) * (1 + dice.between(0, 0.03) * dice.clouds(HEIGHT, WIDTH, dice.between(1, 90)))[..., None]
-    if dice.chance(0.5):
+    kind, largest = dice.rng.random(), 0.5
+    if kind < 0.4:
+        printed, cover = receipt(dice)
+        largest = 0.65
+    elif kind < 0.7:
         printed, cover = sheet(dice, is_small=True)
     else:  # a passport
         printed = bare_cover(dice, 200, dice.one_of([142, 142, 282]))
         cover = shape(dice, *printed.shape[:2], 0.03)
     centre = np.float32([WIDTH, HEIGHT]) * dice.rng.uniform(0.35, 0.65, 2)
     angle = dice.one_of([0, math.pi / 2]) + dice.rng.normal() * dice.one_of([0.05, 0.05, 0.5])
-    return printed, cover, scene.corners(printed.shape[1] / printed.shape[0], dice.between(0.15, 0.5) * WIDTH, centre, angle)
+    return printed, cover, scene.corners(printed.shape[1] / printed.shape[0], dice.between(0.15, largest) * WIDTH, centre, angle)
 
 
 def on_edge(dice, quad):
@@ -1072,13 +1113,15 @@ def draw(seed):
             if (other * scene.page).sum() < 30:
                 scene.unsure = np.maximum(scene.unsure, other)
         scene.unsure *= 1 - scene.page
-        if dice.chance(0.25):
+        if dice.chance(0.3):
             for _ in range(dice.one_of([1, 1, 1, 2])):
                 scene.lay_over(quad, area)
         if scene.clip:
             scene.put_clip(quad)
         for _ in range(dice.one_of([0, 0, 0, 0, 1, 2])):
             scene.thing(np.float32([dice.between(0, WIDTH), dice.between(0, HEIGHT)]))
+        if dice.chance(0.2):
+            scene.put_ruler(on_edge(dice, quad))
         if dice.chance(0.2):
             scene.thing(np.clip(on_edge(dice, quad), 0, [WIDTH, HEIGHT]).astype(np.float32))
         for _ in range(dice.one_of([0, 0, 0, 0, 1, 1, 2])):

@@ -10,10 +10,7 @@ their sheets lie are learned from as well, whoever made them (see scenes.known_s
 in meanwhile); others are printed on the sheets, and those of a folder named "desks" lie below them:
 wood, cloth, stone. SCENES is a folder that photograph-scenes has filled: how well the network does
 there is told now and then. It goes on from page_map.pt or else from NETWORK.ONNX, where there is
-one, and saves both every minute. The one in use took more than fourteen hours on four busy cores,
-and learned from 170,000 photographs as well that other programs drew, which aren't kept: rather go
-on from it than begin anew. Its weights are the mean of those before and after it learned pages on
-mats and in folders: afterwards alone it takes a band along the top of a book for a folder. Judge by
+one, and saves both every minute. README.md tells how the one in use was made. Judge by
 page-trial, on cards and passports too: what teaches it that a cover with a label fills the
 photograph also makes it take a card on a plain desk for such a label.
 """

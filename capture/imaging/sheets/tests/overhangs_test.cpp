@@ -9,12 +9,14 @@
 
 using namespace testkit;
 
-// A narrow receipt, and papers of which the map shows a trace only.
+// Narrow receipts, some hardly darker than the desk, and papers of which the map shows a trace
+// only.
 TEST(Overhangs, PapersOverTheEdgeComeAlongWholeAndNoDesk)
 {
     const PhotoBox photos;
-    const std::pair<const char *, unsigned> cases[] = {
-        {"receipt", 7011}, {"corner", 8005}, {"corner", 8006}, {"corner", 8092}};
+    const std::pair<const char *, unsigned> cases[] = {{"receipt", 7011},    {"corner", 8005},
+                                                       {"corner", 8006},     {"corner", 8092},
+                                                       {"pale-desk", 50201}, {"pale-desk", 50319}};
     for (const auto &[kind, seed] : cases) {
         SCOPED_TRACE(kind + std::to_string(seed));
         const Scene scene = MakeScene(kind, seed, photos);

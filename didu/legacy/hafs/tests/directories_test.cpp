@@ -124,8 +124,7 @@ TEST_F(OlderDirectories, TreesThatLeadBackAreNotDeleted)
     } cases[] = {{u"loop", 0, HAFS_ROOT_NOT_DELETABLE}, // the root
                  {u"loop", 1, HAFS_UNKNOWN_ERROR},      // the folder that it is in
                  {u"loop", 2, HAFS_UNKNOWN_ERROR},      // its neighbour
-                 {u"loop", 0x7FFFFFFF, HAFS_UNKNOWN_ERROR},
-                 {u"last", 0, HAFS_ROOT_NOT_DELETABLE},
+                 {u"loop", 0x7FFFFFFF, HAFS_UNKNOWN_ERROR}, {u"last", 0, HAFS_ROOT_NOT_DELETABLE},
                  {u"top", 0, HAFS_ROOT_NOT_DELETABLE}};
     for (const auto &one : cases) {
         DisconnectForGood();

@@ -147,8 +147,8 @@ SecretBytes ZNCryptRSAExportSymKey(const Token &token, uint8_t session, const Rs
 // Enciphered for a public key outside, as SM2 ciphers are here.
 SecretBytes ZNCryptSM2ExportSymKey(const Token &token, uint8_t session, const ByteView &point);
 
-// Key pairs that come enciphered by a session key. An RSA pair goes to the card in one command, which
-// is that much longer.
+// Key pairs that come enciphered by a session key. An RSA pair goes to the card in one command,
+// which is that much longer.
 constexpr size_t kRsaImportOverhead = 20;
 void ZNCryptImportRSAKeyPair(const Token &token, uint8_t session, uint16_t publicFile,
                              uint16_t privateFile, const ByteView &wrappedPair);

@@ -3,8 +3,8 @@
 #include "didu/legacy/skf/crypto/openssl.h"
 #include "didu/legacy/skf/skf.h"
 
-// RSA on the host, for keys that callers have. Failures end the exported function, with SAR_FAIL for
-// public keys and SAR_RSADECERR for private ones.
+// RSA on the host, for keys that callers have. Failures end the exported function, with SAR_FAIL
+// for public keys and SAR_RSADECERR for private ones.
 
 constexpr size_t kLeastRsaPadding = 11;
 

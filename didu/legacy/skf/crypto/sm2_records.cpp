@@ -71,8 +71,7 @@ SecretBytes CipherIn(const ECCCIPHERBLOB &record)
 void FillCipher(ECCCIPHERBLOB &record, const ByteView &cipher)
 {
     Require(cipher.size > kSm2CipherOverhead, SAR_FAIL);
-    const ByteView text =
-        cipher.From(kPointString).First(cipher.size - kSm2CipherOverhead);
+    const ByteView text = cipher.From(kPointString).First(cipher.size - kSm2CipherOverhead);
     Fill(record.XCoordinate, cipher.From(1).First(kNumber));
     Fill(record.YCoordinate, cipher.From(1 + kNumber).First(kNumber));
     std::copy_n(cipher.Last(kSm2Digest).data, kSm2Digest, record.HASH);

@@ -4,8 +4,8 @@
 #include "didu/legacy/skf/crypto/sm2.h"
 #include "didu/legacy/skf/skf.h"
 
-// SM2 keys, signatures and ciphers between callers' records and what computes with them. Numbers have
-// 32 bytes and stand at the end of fields of 64, after zeros.
+// SM2 keys, signatures and ciphers between callers' records and what computes with them. Numbers
+// have 32 bytes and stand at the end of fields of 64, after zeros.
 
 SecretBytes PointIn(const ECCPUBLICKEYBLOB &key); // with 04 before it
 ByteView NumberIn(const ECCPRIVATEKEYBLOB &key);

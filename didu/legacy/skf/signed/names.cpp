@@ -14,12 +14,14 @@ struct NamePart
     int attribute;
     int most;
 };
-constexpr NamePart kParts[] = {
-    {"CN=", nullptr, NID_commonName, 1},         {"C=", nullptr, NID_countryName, 1},
-    {"ST=", "S=", NID_stateOrProvinceName, 1},   {"L=", nullptr, NID_localityName, 2},
-    {"T=", nullptr, NID_title, 1},               {"O=", nullptr, NID_organizationName, 1},
-    {"OU=", nullptr, NID_organizationalUnitName, 1},
-    {"emailAddress=", nullptr, NID_pkcs9_emailAddress, 1}};
+constexpr NamePart kParts[] = {{"CN=", nullptr, NID_commonName, 1},
+                               {"C=", nullptr, NID_countryName, 1},
+                               {"ST=", "S=", NID_stateOrProvinceName, 1},
+                               {"L=", nullptr, NID_localityName, 2},
+                               {"T=", nullptr, NID_title, 1},
+                               {"O=", nullptr, NID_organizationName, 1},
+                               {"OU=", nullptr, NID_organizationalUnitName, 1},
+                               {"emailAddress=", nullptr, NID_pkcs9_emailAddress, 1}};
 
 std::vector<std::string> Split(const std::string &text)
 {

@@ -31,8 +31,8 @@ SecretBytes CipherBytes(const SM9CIPHERBLOB &cipher);
 // The key in a file's content or in an answer; SAR_KEYNOTFOUNTERR when there is none.
 SecretBytes MasterKeyIn(const SecretBytes &content, const MasterKeyKind &kind);
 
-// Files of a container's keys, behind its base; each has another one with the user's identity next to
-// it.
+// Files of a container's keys, behind its base; each has another one with the user's identity next
+// to it.
 enum class UserKeyFile : uint16_t
 {
     Signature = 2,
@@ -44,8 +44,8 @@ SecretBytes ReadUserId(const Token &token, uint16_t base, UserKeyFile key);
 size_t Sm9KeyLength(const CipherChoice &choice); // of session keys
 
 // Elements that many commands have
-Apdu Sm9Command(uint32_t head, const Token &token);             // begins with the application
-void AppendKeyLength(Apdu &command, size_t length);             // of the session key to be made
+Apdu Sm9Command(uint32_t head, const Token &token); // begins with the application
+void AppendKeyLength(Apdu &command, size_t length); // of the session key to be made
 void AppendMaster(Apdu &command, const Token &token, const SM9ENCMASTPUBLICKEYBLOB *key);
 
 // The whole command; SAR_INVALIDPARAMERR when it is longer than these may be.
