@@ -260,15 +260,20 @@ cv::Mat DrawMap(cv::Size size, Dice &dice)
 
 cv::Mat DrawBoxes(Dice &dice)
 {
-    cv::Mat sheet = DrawLetter(dice), boxes(sheet.size(), CV_8UC3, cv::Scalar::all(255));
+    cv::Mat sheet = DrawLetter(dice);
+    const cv::Scalar paper = cv::Scalar(sheet.at<cv::Vec3b>(0, 0));
     for (int i = dice.Count(1, 4); i > 0; i--) {
         const int width = dice.Count(400, 1400), height = dice.Count(120, 900);
         const int x = dice.Count(90, sheet.cols - width - 90);
         const cv::Rect box(x, dice.Count(120, sheet.rows - height - 120), width, height);
-        boxes(box).setTo(dice.Chance(0.5) ? cv::Scalar::all(dice.Between(150, 235))
+        constexpr int margin = 40; // no print cuts through letters
+        cv::rectangle(sheet, box.tl() - cv::Point(margin, margin),
+                      box.br() + cv::Point(margin, margin), paper, cv::FILLED);
+        sheet(box).setTo(dice.Chance(0.5) ? cv::Scalar::all(dice.Between(150, 235))
                                           : dice.Colour(170, 250));
+        WriteBlock(sheet, {box.x + margin, box.y + margin / 2, width - 2 * margin, height - margin},
+                   11, dice);
     }
-    cv::multiply(sheet, boxes, sheet, 1 / 255.0);
     return sheet;
 }
 

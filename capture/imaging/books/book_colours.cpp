@@ -42,7 +42,6 @@ public:
             share /= total;
     }
     double At(size_t index) const { return m_shares[index]; }
-    double Of(const cv::Vec3b &colour) const { return At(IndexOf(colour)); }
 
 private:
     void Smooth(size_t step) // from one level of a channel to the next
@@ -125,44 +124,6 @@ cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture, double d
     sharp = SharpenOnce(spread, smooth, doubt);
     ShowStep("likely the book", sharp * 255);
     return sharp;
-}
-
-cv::Mat FindForeignColours(const cv::Mat &mapped, const cv::Mat &picture)
-{
-    cv::Mat foreign(picture.size(), CV_32F, cv::Scalar(0));
-    const cv::Mat onDesk = FarFrom(mapped, 0.2);
-    if (!IsEnoughDesk(onDesk))
-        return foreign;
-    const cv::Mat smooth = WithoutSpecks(picture);
-    const ColourShares desk(smooth, onDesk);
-    for (int y = 0; y < picture.rows; y++)
-        for (int x = 0; x < picture.cols; x++)
-            foreign.at<float>(y, x) = desk.Of(smooth.at<cv::Vec3b>(y, x)) < rare;
-    ShowStep("foreign to the desk", foreign * 255);
-    return foreign;
-}
-
-cv::Mat FindEvenStrips(const cv::Mat &mapped, const cv::Mat &picture, cv::Point way)
-{
-    constexpr int writing = 5, length = 32; // pixels
-    constexpr int leastPattern = 30;        // gray levels
-    constexpr float surelyDesk = 0.1f;
-    const cv::Mat strip = cv::Mat::ones(1 + length * way.y, 1 + length * way.x, CV_8U),
-                  square = cv::Mat::ones(writing, writing, CV_8U);
-    cv::Mat blank, changes, even(picture.size(), CV_32F, cv::Scalar(0));
-    cv::morphologyEx(ToGray(picture), blank, cv::MORPH_CLOSE, square);
-    cv::morphologyEx(blank, blank, cv::MORPH_OPEN, square);
-    cv::morphologyEx(blank, changes, cv::MORPH_GRADIENT, strip);
-    std::vector<int> onDesk{0};
-    for (int y = 0; y < picture.rows; y++)
-        for (int x = 0; x < picture.cols; x++)
-            if (mapped.at<float>(y, x) < surelyDesk)
-                onDesk.push_back(changes.at<uchar>(y, x));
-    const auto low = onDesk.begin() + static_cast<ptrdiff_t>(onDesk.size() / 10);
-    std::nth_element(onDesk.begin(), low, onDesk.end());
-    if (*low >= leastPattern)
-        even.setTo(1, changes < *low / 2);
-    return even;
 }
 
 } // namespace pagecam

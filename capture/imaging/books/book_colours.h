@@ -14,12 +14,4 @@ constexpr double mapCell = 1.0 / 48; // of the map, in widths of the picture
 // a colour be the book's or the desk's to count.
 cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture, double doubt);
 
-// 1 where a colour is never seen on the desk away from the book, and else 0. Everywhere 0 when too
-// little of the desk is in the picture.
-cv::Mat FindForeignColours(const cv::Mat &mapped, const cv::Mat &picture);
-
-// 1 where the picture is even along that way, and else 0. On a checked cloth only the book is, also
-// a band in the cloth's own colour. Everywhere 0 when the desk is even too.
-cv::Mat FindEvenStrips(const cv::Mat &mapped, const cv::Mat &picture, cv::Point way);
-
 } // namespace pagecam

@@ -153,8 +153,7 @@ void PullToEdges(BookFit &fit, const SurfaceSteps &steps, int reach, double near
     }
 }
 
-void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped,
-                const cv::Mat &likeliness)
+void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &likeliness)
 {
     // The nearer, the more freely the pages may bend.
     for (const auto &[trust, reach, stiffness] :
@@ -162,7 +161,6 @@ void FitToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped,
           std::tuple(Trust::Edges, 0.03, 10), std::tuple(Trust::Edges, 0.02, 1),
           std::tuple(Trust::Edges, 0.012, 1)})
         PullToSides(fit, small, likeliness, trust, cvRound(reach * small.cols), stiffness);
-    PullToOuterSides(fit, small, mapped);
     const SurfaceSteps steps(small, 2);
     for (int round = 0; round < 4; round++) {
         PullToEdges(fit, steps, 3, 3);
@@ -280,7 +278,7 @@ FoundBook FindOutline(const View &view)
         if (region.empty())
             continue;
         BookFit fit(FitToRegion(region, stiffness), small.size());
-        FitToSides(fit, small, mapped, likeliness);
+        FitToSides(fit, small, likeliness);
         const FoundBook book = Judge(fit, view);
         const double speaks = book.clearness + Agreement(book.shape, likeliness);
         if (speaks > mostSpeaks) {

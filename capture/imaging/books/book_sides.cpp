@@ -184,112 +184,6 @@ void Follow(BookFit &fit, const std::vector<Side> &sides, const std::vector<Line
     }
 }
 
-// A step that is higher than nearly all on the desk.
-int ClearOnDesk(const SurfaceSteps &steps, const cv::Mat &mapped)
-{
-    constexpr int spacing = 7, least = 10;
-    constexpr float surelyDesk = 0.1f;
-    std::vector<int> heights{0};
-    for (int y = spacing; y < mapped.rows - spacing; y += spacing)
-        for (int x = spacing; x < mapped.cols - spacing; x += spacing)
-            if (mapped.at<float>(y, x) < surelyDesk)
-                for (const cv::Point2d way : {cv::Point2d(1, 0), cv::Point2d(0, 1)})
-                    heights.push_back(steps.HeightAt(cv::Point2d(x, y), way));
-    const auto high = heights.begin() + static_cast<ptrdiff_t>(heights.size() * 9 / 10);
-    std::nth_element(heights.begin(), high, heights.end());
-    return std::max(least, 2 * *high);
-}
-
-// The colours as if they were fully lit.
-cv::Mat TintOf(const cv::Mat &picture)
-{
-    cv::Mat light, tint;
-    cv::cvtColor(cv::max(BrightestChannel(picture), 16), light, cv::COLOR_GRAY2BGR);
-    cv::divide(picture, light, tint, 255);
-    return tint;
-}
-
-cv::Mat1f FindPale(const cv::Mat &picture)
-{
-    constexpr int pale = 110; // gray level
-    return cv::Mat1f(cv::Mat(DarkestChannel(picture) >= pale));
-}
-
-// What tells where a side of the paper ends, at each distance from where it seems to end.
-struct OuterSigns
-{
-    Distances edges, likely, foreign;
-};
-
-// Looks for such signs in a picture, as far outwards as the reach.
-class Outskirts
-{
-public:
-    Outskirts(const cv::Mat &small, const cv::Mat &mapped, int reach)
-        : m_size(small.size()),
-          m_reach(reach),
-          m_steps(small, band),
-          m_tints(TintOf(small), band),
-          m_clear(ClearOnDesk(m_steps, mapped)),
-          m_tinted(ClearOnDesk(m_tints, mapped)),
-          m_mapped(mapped),
-          m_pale(FindPale(small)),
-          m_foreign(FindForeignColours(mapped, small)),
-          m_evenAcross(FindEvenStrips(mapped, small, {1, 0})),
-          m_evenDown(FindEvenStrips(mapped, small, {0, 1}))
-    {
-    }
-
-    OuterSigns Beside(const Side &side) const
-    {
-        const cv::Point2d outwards = side.places.front().outwards;
-        const bool isUpright = std::abs(outwards.x) > std::abs(outwards.y);
-        const cv::Mat &even = isUpright ? m_evenDown : m_evenAcross;
-        OuterSigns signs;
-        signs.edges = cv::max(FindEnds(side, even), FindOtherTints(side));
-        cv::dilate(signs.edges, signs.edges, cv::Mat::ones(1, 5, CV_8U));
-        signs.likely = Look(side, m_mapped);
-        signs.foreign = cv::max(Look(side, m_foreign), Look(side, even));
-        return signs;
-    }
-
-private:
-    Distances Look(const Side &side, const cv::Mat &picture) const
-    {
-        return Measure(side.places, m_reach,
-                       [&](cv::Point2d at, cv::Point2d) { return LookAt(picture, at); });
-    }
-    Distances FindEnds(const Side &side, const cv::Mat &even) const
-    {
-        return Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
-            const bool endsEvenly =
-                LookAt(even, at - way * band) > 0 && LookAt(even, at + way * band) == 0;
-            return cv::Rect2d({}, cv::Size2d(m_size)).contains(at) &&
-                   (endsEvenly || m_steps.FallAt(at, way) >= m_clear);
-        });
-    }
-    // A shadow has the desk's tint. What is narrow may be the cover, unless it is as pale as paper.
-    Distances FindOtherTints(const Side &side) const
-    {
-        constexpr double coverWidth = 0.018; // of the picture's width
-        Distances others = Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
-            return m_tints.HeightAt(at, way) >= m_tinted;
-        });
-        const Distances pale = Measure(side.places, m_reach, [&](cv::Point2d at, cv::Point2d way) {
-            return LookAt(m_pale, at - way * band);
-        });
-        const cv::Range narrow(0, m_reach + cvRound(coverWidth * m_size.width));
-        others.colRange(narrow).setTo(0, pale.colRange(narrow) == 0);
-        return others;
-    }
-
-    const cv::Size m_size;
-    const int m_reach;
-    const SurfaceSteps m_steps, m_tints;
-    const int m_clear, m_tinted; // changes that the desk itself hardly has
-    const cv::Mat m_mapped, m_pale, m_foreign, m_evenAcross, m_evenDown;
-};
-
 std::vector<RimPlace> Uncovered(const std::vector<RimPlace> &places, const cv::Mat &hands)
 {
     std::vector<RimPlace> uncovered;
@@ -323,60 +217,6 @@ bool AreAtRim(const std::vector<RimPlace> &places, cv::Size picture)
     const auto isAtRim = [&](const RimPlace &place) { return !within.contains(place.at); };
     return 4 * std::count_if(places.begin(), places.end(), isAtRim) >=
            static_cast<ptrdiff_t>(places.size());
-}
-
-// Beside the spine the edge of a pale margin is lost in the shadow of the gutter.
-Side WithoutGutter(Side side, const cv::Mat &small)
-{
-    std::vector<RimPlace> outside = side.places;
-    for (RimPlace &place : outside)
-        place.at += place.outwards * band;
-    if (side.IsOuter() || AreDark(outside, small))
-        return side;
-    const auto dark = static_cast<ptrdiff_t>(side.places.size() / 6);
-    side.places.erase(side.places.begin(), side.places.begin() + dark);
-    side.ways.erase(side.ways.begin(), side.ways.begin() + dark);
-    return side;
-}
-
-// The line furthest out that is an edge all along and has nothing but paper before it.
-Line FindOutermost(const Side &side, const OuterSigns &signs, int near)
-{
-    constexpr double leastSeen = 0.9, leastLikely = 0.35, leastForeign = 0.85;
-    constexpr int nearest = 3; // pixels
-    const int reach = signs.edges.cols / 2;
-    Line outermost;
-    for (int first = nearest; first <= reach; first++)
-        for (int last = nearest; last <= reach; last++) {
-            const Line line{double(first), double(last)}, between{first / 2.0, last / 2.0};
-            if (first + last <= outermost.first + outermost.last ||
-                MeanAlong(line, signs.edges, side.ways) < leastSeen)
-                continue;
-            const bool isMapped = std::max(first, last) <= near &&
-                                  MeanAlong(between, signs.likely, side.ways) >= leastLikely;
-            // An edge is seen a band further out than it lies: that is much of a narrow margin.
-            const Line inMargin{(first - band) / 2.0, (last - band) / 2.0};
-            if (isMapped || MeanAlong(inMargin, signs.foreign, side.ways) >= leastForeign)
-                outermost = line;
-        }
-    return outermost;
-}
-
-// An edge is seen from some pixels further out than it lies.
-Line OntoClearest(const Line &line, const Side &side, const SurfaceSteps &steps)
-{
-    constexpr int farthest = 4; // pixels
-    const auto moved = [&](int inwards) { return Line{line.first - inwards, line.last - inwards}; };
-    const int reach = cvCeil(std::max(line.first, line.last));
-    const Distances clearness = MeasureClearness(side.places, steps, reach);
-    Line clearest = line;
-    for (int inwards = 0; inwards <= farthest; inwards++) {
-        Line here = moved(inwards);
-        here.speaks = MeanAlong(here, clearness, side.ways);
-        if (here.speaks > clearest.speaks)
-            clearest = here;
-    }
-    return clearest;
 }
 
 } // namespace
@@ -422,22 +262,6 @@ void PullToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &likeliness, 
         choices.push_back(
             {side.places, side.ways, FindLines(side, steps, likeliness, trustInBook, reach)});
     Follow(fit, sides, ChooseTogether(fit, choices, stiffness), stiffness);
-}
-
-void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped)
-{
-    constexpr double near = 0.035, farthest = 0.09; // of the picture's width
-    const Outskirts outskirts(small, mapped, cvRound(farthest * small.cols));
-    const SurfaceSteps steps(small, band);
-    const std::vector<Side> sides = SidesOf(fit);
-    std::vector<Line> lines;
-    for (const Side &whole : sides) {
-        const Side side = WithoutGutter(whole, small);
-        const Line outermost =
-            FindOutermost(side, outskirts.Beside(side), cvRound(near * small.cols));
-        lines.push_back(outermost.first > 0 ? OntoClearest(outermost, side, steps) : outermost);
-    }
-    Follow(fit, sides, lines, 1);
 }
 
 } // namespace pagecam

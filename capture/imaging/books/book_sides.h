@@ -40,9 +40,4 @@ enum class Trust
 void PullToSides(BookFit &fit, const cv::Mat &small, const cv::Mat &likeliness, Trust trust,
                  int reach, double stiffness);
 
-// A white margin on a white desk and a coloured band up to the edge of the page end in edges that
-// are fainter than those inside. Where one runs further out along a whole side, the paper ends
-// there, unless the page map or the desk's colours speak against it.
-void PullToOuterSides(BookFit &fit, const cv::Mat &small, const cv::Mat &mapped);
-
 } // namespace pagecam

@@ -2,7 +2,6 @@
 
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/basics/quantile.h"
-#include "capture/imaging/books/uneven_paper.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -232,7 +231,6 @@ void LightenPage(cv::Mat page, int reach)
 {
     Lighten(page, reach);
     ClearFold(page);
-    EvenOutPaper(page);
 }
 
 } // namespace

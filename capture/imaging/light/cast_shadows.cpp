@@ -100,14 +100,6 @@ cv::Mat CellsIn(const CastShadow &shadow, cv::Size cells)
 
 } // namespace
 
-bool LiesOnLitPaper(const CastShadow &shadow, const PageCells &page, const cv::Mat &sheet)
-{
-    constexpr double overexposed = 1.15 * 255, most = 0.2; // of the sheet
-    const cv::Mat isTooBright = page.brightness > overexposed * shadow.light;
-    return cv::countNonZero(CellsIn(shadow, sheet.size()) & sheet & isTooBright) >
-           most * cv::countNonZero(sheet);
-}
-
 bool LiesOnPaperOnly(const CastShadow &shadow, const cv::Mat &sheet)
 {
     constexpr double mostly = 0.7;
@@ -145,20 +137,4 @@ std::vector<CastShadow> FindCastShadows(const PageCells &page, const cv::Mat &sh
         shadows.push_back(*shadow);
     }
     return shadows;
-}
-
-bool IsCredible(const StraightShadow &shadow, const PageCells &page)
-{
-    constexpr float deep = 0.775f, leastScore = 30; // print seldom looks like a deep one
-    if (shadow.light < deep)
-        return true;
-    const ShadowGrid grid(page, fine);
-    const cv::Size cells = page.brightness.size();
-    cv::Mat region(grid.Size(), CV_8U);
-    for (int y = 0; y < region.rows; y++)
-        for (int x = 0; x < region.cols; x++) {
-            const cv::Point cell(x * cells.width / region.cols, y * cells.height / region.rows);
-            region.at<uchar>(y, x) = shadow.DistanceTo(cell) < 0 ? 255 : 0;
-        }
-    return grid.CreditOf(region, -std::log(shadow.light)).score >= leastScore;
 }

@@ -16,13 +16,6 @@ struct CastShadow
 // photographs. The sheet is what shows paper, where any does.
 std::vector<CastShadow> FindCastShadows(const PageCells &page, const cv::Mat &sheet = {});
 
-// Without paper, a faint edge in a picture may pass for a straight shadow.
-bool IsCredible(const StraightShadow &shadow, const PageCells &page);
-
-// Whether the paper would be brighter than white without it. Then its rim is something in a
-// picture.
-bool LiesOnLitPaper(const CastShadow &shadow, const PageCells &page, const cv::Mat &sheet);
-
 // Then the paper tells its light, however soft the rims are.
 bool LiesOnPaperOnly(const CastShadow &shadow, const cv::Mat &sheet);
 

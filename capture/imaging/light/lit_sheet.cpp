@@ -41,11 +41,9 @@ bool IsDarkerRow(const PageCells &page, const Region &region, const cv::Mat &she
 }
 
 // The facets of a crumpled page may lie beside other facets only.
-void JoinShadows(const cv::Mat &value, const PageCells &page, std::vector<Region> regions,
-                 cv::Mat &sheet)
+void JoinShadows(const PageCells &page, std::vector<Region> regions, cv::Mat &sheet)
 {
     constexpr double shadowPart = 0.05; // of the page
-    constexpr size_t shortestRim = 20;
     const auto join = [&](const Region &region) {
         const Rim rim = FindRim(page, region, sheet, sharpRim);
         const bool isLarge =
@@ -56,10 +54,9 @@ void JoinShadows(const cv::Mat &value, const PageCells &page, std::vector<Region
         };
         const bool isCut =
             CutsThroughLetters(rim) && (isLarge || !IsPartOfTable(region, rim)) && isCutAround();
-        if (!isCut && (rim.cells.size() < shortestRim || !EndsSoftly(value, page, region)))
-            return false;
-        AddRegion(region, sheet);
-        return true;
+        if (isCut)
+            AddRegion(region, sheet);
+        return isCut;
     };
     for (size_t before = 0; before != regions.size();) {
         before = regions.size();
@@ -68,14 +65,6 @@ void JoinShadows(const cv::Mat &value, const PageCells &page, std::vector<Region
 }
 
 } // namespace
-
-cv::Mat MayBePaper(const PageCells &page, const cv::Mat &ground)
-{
-    constexpr int sure = 230;
-    constexpr double brighter = 1.2;
-    const double common = cv::mean(page.brightness, page.isPaperColour)[0];
-    return page.isPaperColour | ((ground >= sure) & (page.brightness > brighter * common));
-}
 
 int BrightnessInLight(const PageCells &page, const cv::Mat &sheet, double share)
 {
@@ -125,7 +114,7 @@ cv::Mat FindLitSheet(const cv::Mat &value, const PageCells &page, const cv::Mat 
             if (ground.at<uchar>(cell) >= unlikely)
                 sheet.at<uchar>(cell) = 255;
     }
-    JoinShadows(value, page, std::move(others), sheet);
+    JoinShadows(page, std::move(others), sheet);
     sheet &= page.brightness >= darkestShadow * BrightnessInLight(page, sheet);
     ShowStep("sheet", sheet);
     return sheet;

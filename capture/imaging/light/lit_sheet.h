@@ -2,10 +2,6 @@
 
 #include "capture/imaging/light/page_cells.h"
 
-// The cells that have a colour of paper, on a page as it was measured: where a shadow covers most of
-// it, the commonest tint is the shadow's, and the paper in full light has another.
-cv::Mat MayBePaper(const PageCells &page, const cv::Mat &ground);
-
 // The cells that show bare paper, in whatever light, up to the edges of what is printed. The ground
 // tells how likely each is; the value is the picture's brightest channel.
 cv::Mat FindLitSheet(const cv::Mat &value, const PageCells &page, const cv::Mat &ground);

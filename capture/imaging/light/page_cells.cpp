@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <vector>
 
 namespace
@@ -50,25 +51,36 @@ cv::Mat FullyLit(const cv::Mat &colours, const cv::Mat &brightness)
     return lit;
 }
 
-// The commonest tint, of bright cells rather than of dark ones.
-cv::Vec3b CommonTint(const cv::Mat &tint, const cv::Mat &brightness)
+// The commonest tint of the ground, to the step and then on average. Print takes light of every
+// colour, and so do shadows, which may cover most of a page.
+cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
 {
     constexpr int step = 16, levels = 256 / step;
-    std::vector<int> counts(levels * levels * levels);
-    cv::Vec3b common;
-    int most = 0;
-    for (int y = 0; y < tint.rows; y++)
-        for (int x = 0; x < tint.cols; x++) {
-            const cv::Vec3b colour = tint.at<cv::Vec3b>(y, x);
-            const int blue = colour[0] / step, green = colour[1] / step, red = colour[2] / step;
-            int &count = counts[static_cast<size_t>((blue * levels + green) * levels + red)];
-            count += brightness.at<uchar>(y, x);
+    constexpr float unlikely = 0.02f; // print may be all that the page shows
+    constexpr float darkest = 0.25f;  // or letters would outweigh the cover they are on
+    std::vector<float> counts(levels * levels * levels);
+    cv::Vec3i common;
+    float most = 0;
+    for (int y = 0; y < ground.rows; y++)
+        for (int x = 0; x < ground.cols; x++) {
+            const cv::Vec3b &tint = page.tint.at<cv::Vec3b>(y, x);
+            const int blue = tint[0] / step, green = tint[1] / step, red = tint[2] / step;
+            const float white =
+                std::max(darkest, static_cast<float>(page.brightness.at<uchar>(y, x)) / 255 *
+                                      *std::min_element(tint.val, tint.val + 3) / 255);
+            float &count = counts[static_cast<size_t>((blue * levels + green) * levels + red)];
+            count += std::pow(white, 3.0f) * (unlikely + ground.at<uchar>(y, x) / 255.0f);
             if (count <= most)
                 continue;
             most = count;
-            common = cv::Vec3i(blue, green, red) * step + cv::Vec3i::all(step / 2);
+            common = cv::Vec3i(blue, green, red) * step;
         }
-    return common;
+    cv::Mat isNear;
+    cv::inRange(page.tint, cv::Scalar(common - cv::Vec3i::all(step / 2)),
+                cv::Scalar(common + cv::Vec3i::all(step * 3 / 2)), isNear);
+    const cv::Scalar mean = cv::mean(page.tint, isNear);
+    return {cv::saturate_cast<uchar>(mean[0]), cv::saturate_cast<uchar>(mean[1]),
+            cv::saturate_cast<uchar>(mean[2])};
 }
 
 // Of the parts that hang together, those that have some of the seeds.
@@ -89,23 +101,6 @@ cv::Mat KeepPartsWith(const cv::Mat &seeds, const cv::Mat &mask)
             kept.data[i] = 0;
     }
     return kept;
-}
-
-// Shadows have the colour of the room: the more, the darker they are. Print begins with a step.
-cv::Mat FindPaperColour(const cv::Mat &tint, const cv::Mat &brightness, const cv::Vec3b &paper)
-{
-    constexpr double alike = 26, inDark = 60, inLight = 0.9, step = 10; // of 255, and of the light
-    cv::Mat difference, most, steps;
-    cv::absdiff(tint, cv::Scalar(paper), difference);
-    difference = BrightestChannel(difference);
-    const cv::Mat isLike = difference <= alike;
-    const double mean = cv::mean(brightness, isLike)[0],
-                 lit = std::max(1.0, cv::mean(brightness, isLike & (brightness >= mean))[0]);
-    brightness.convertTo(most, CV_8U, -inDark / lit, alike + inDark * inLight);
-    cv::medianBlur(difference, steps, 5);
-    cv::morphologyEx(steps, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
-    const cv::Mat inShadow = (difference <= most) & (steps <= step);
-    return isLike | KeepPartsWith(isLike, isLike | inShadow);
 }
 
 // Lines are long and thin; rows of letters are thicker.
@@ -171,11 +166,33 @@ PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns
     page.tint = FullyLit(colours, BrightestChannel(colours));
     page.unclosed = brightness;
     page.brightness = CloseWriting(brightness);
-    page.isPaperColour =
-        FindPaperColour(page.tint, page.brightness, CommonTint(page.tint, brightness));
+    page.isPaperColour = FindPaperColour(page, cv::Mat(page.tint.size(), CV_8U, cv::Scalar(255)));
     ShowStep("brightness between the writing", page.brightness);
     ShowStep("the paper's colour", page.isPaperColour);
     return page;
+}
+
+// Shadows have the colour of the room: the more, the darker they are. So has paper further from the
+// lamp, but softly: print begins with a step, however pale it is.
+cv::Mat FindPaperColour(const PageCells &page, const cv::Mat &ground)
+{
+    constexpr double alike = 6, alikeAround = 26, darkNoise = 1000; // of 255
+    constexpr double inDark = 60, inLight = 0.9, step = 10;
+    const cv::Mat &brightness = page.brightness;
+    cv::Mat difference, darker, steps;
+    cv::absdiff(page.tint, cv::Scalar(TintOfGround(page, ground)), difference);
+    difference = BrightestChannel(difference);
+    const cv::Mat isClose = difference <= alikeAround;
+    const double mean = cv::mean(brightness, isClose)[0],
+                 lit = std::max(1.0, cv::mean(brightness, isClose & (brightness >= mean))[0]);
+    brightness.convertTo(darker, CV_8U, -inDark / lit, inDark * inLight);
+    cv::medianBlur(difference, steps, 5);
+    cv::morphologyEx(steps, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
+    const cv::Mat noise = darkNoise / cv::max(brightness, 1);
+    const cv::Mat isLike = difference <= darker + noise + alike,
+                  isAround = (difference <= 2 * darker + alikeAround) & (darker > 0) &
+                             (steps <= darker / 2 + step);
+    return isLike | KeepPartsWith(isLike, isLike | isAround);
 }
 
 cv::Mat Widened(const cv::Mat &cells, int reach)

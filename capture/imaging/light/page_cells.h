@@ -19,5 +19,8 @@ cv::Mat CloseWriting(const cv::Mat &unclosed);
 // The value is the picture's brightest channel.
 PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns);
 
+// The cells that have a colour of paper, whose ground tells how likely each shows it.
+cv::Mat FindPaperColour(const PageCells &page, const cv::Mat &ground);
+
 // A mask of cells with those around it, that many to every side.
 cv::Mat Widened(const cv::Mat &cells, int reach);

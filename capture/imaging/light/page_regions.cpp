@@ -22,36 +22,15 @@ bool IsClose(uchar a, uchar b)
     return std::abs(a - b) <= maxStep * static_cast<float>(b) + 1;
 }
 
-// The neighbour on that way. Where that is even print outside the mask, as the rows of a table are:
-// the first cell behind it, and not one in it that looks like paper.
-cv::Point NextCell(const PageCells &page, const cv::Mat &mask, const cv::Mat &steps, cv::Point from,
-                   cv::Point way)
+Region GrowRegion(const PageCells &page, cv::Point start, cv::Mat &isLeft)
 {
-    constexpr int widestRow = 10;
-    const cv::Rect inside({}, mask.size());
-    const cv::Point neighbour = from + way;
-    int crossed = 0; // of the row's edges
-    for (cv::Point cell = neighbour; cell != neighbour + widestRow * way && inside.contains(cell);
-         cell += way) {
-        crossed += steps.at<uchar>(cell) && !steps.at<uchar>(cell - way);
-        if (mask.at<uchar>(cell))
-            return crossed == 1 ? neighbour : cell;
-        if (!IsClose(page.brightness.at<uchar>(cell), page.brightness.at<uchar>(neighbour)))
-            break;
-    }
-    return neighbour;
-}
-
-Region GrowRegion(const PageCells &page, const cv::Mat &mask, const cv::Mat &steps, cv::Point start,
-                  cv::Mat &isLeft)
-{
-    const cv::Rect inside({}, mask.size());
+    const cv::Rect inside({}, isLeft.size());
     Region region{start};
     isLeft.at<uchar>(start) = 0;
     for (size_t next = 0; next < region.size(); next++) {
         const cv::Point from = region[next];
         for (const cv::Point &way : fourWays) {
-            const cv::Point to = NextCell(page, mask, steps, from, way);
+            const cv::Point to = from + way;
             if (!inside.contains(to) || !isLeft.at<uchar>(to) ||
                 !IsClose(page.brightness.at<uchar>(to), page.brightness.at<uchar>(from)))
                 continue;
@@ -124,13 +103,12 @@ double ShareOnUprightLines(Region cells)
 std::vector<Region> FindRegions(const PageCells &page, const cv::Mat &mask, size_t fewestCells)
 {
     std::vector<Region> regions;
-    const cv::Mat steps = FindSharpSteps(page);
-    cv::Mat isLeft = mask & ~steps;
+    cv::Mat isLeft = mask & ~FindSharpSteps(page);
     for (int y = 0; y < mask.rows; y++)
         for (int x = 0; x < mask.cols; x++) {
             if (!isLeft.at<uchar>(y, x))
                 continue;
-            Region region = GrowRegion(page, mask, steps, {x, y}, isLeft);
+            Region region = GrowRegion(page, {x, y}, isLeft);
             if (region.size() >= fewestCells)
                 regions.push_back(std::move(region));
         }

@@ -4,7 +4,6 @@
 #include "capture/imaging/light/printed_fields.h"
 
 #include "capture/imaging/basics/picture_tools.h"
-#include "capture/imaging/basics/quantile.h"
 
 #include <opencv2/imgproc.hpp>
 
@@ -92,7 +91,8 @@ bool IsPrintedToEdge(const Edge &edge)
     const Rim::EvenPart part = edge.steps.FindEvenPart();
     const auto length = static_cast<double>(edge.length);
     return static_cast<double>(part.cells.size()) < even * length ||
-           (part.ratio < darkestFold && static_cast<double>(edge.steps.crossed) < crossed * length &&
+           (part.ratio < darkestFold &&
+            static_cast<double>(edge.steps.crossed) < crossed * length &&
             static_cast<double>(edge.widths.size()) >= clear * length);
 }
 
@@ -108,35 +108,6 @@ bool IsPrinted(const cv::Mat &value, const PageCells &page, const Region &outlin
            (EndsAtBox(outline, edge.steps.cells) && IsPrintedToEdge(edge));
 }
 
-// Across how many pixels the middle half of their edges runs. All print in the same photograph is
-// about as sharp.
-double SoftnessOfLetters(const cv::Mat &value, const PageCells &page)
-{
-    constexpr int margin = 2;             // pixels
-    constexpr double leastContrast = 0.4; // of the paper
-    constexpr double middle = 0.54;       // of the height by the steepest slope
-    constexpr size_t fewest = 20, enough = 200;
-    const cv::Size cells = page.brightness.size();
-    const int side = value.cols / cells.width + 2 * margin;
-    std::vector<cv::Point> written;
-    std::vector<double> widths;
-    cv::findNonZero(page.isWritten, written);
-    for (size_t i = 0; i < written.size(); i += 1 + written.size() / enough) {
-        const cv::Rect around(written[i].x * value.cols / cells.width - margin,
-                              written[i].y * value.rows / cells.height - margin, side, side);
-        const cv::Mat cell = value(around & cv::Rect({}, value.size()));
-        double darkest, brightest, steepest;
-        cv::minMaxLoc(cell, &darkest, &brightest);
-        if (cell.cols <= 2 || brightest - darkest <= leastContrast * brightest)
-            continue;
-        cv::Mat slopes;
-        cv::absdiff(cell.colRange(2, cell.cols), cell.colRange(0, cell.cols - 2), slopes);
-        cv::minMaxLoc(slopes, nullptr, &steepest);
-        widths.push_back(middle * (brightest - darkest) * 2 / std::max(steepest, 1.0));
-    }
-    return widths.size() < fewest ? value.cols : Quantile(widths, 0.25);
-}
-
 cv::Mat FindFieldsIn(const cv::Mat &value, const PageCells &page, const cv::Mat &paper)
 {
     constexpr size_t shortest = 40; // cells
@@ -150,33 +121,9 @@ cv::Mat FindFieldsIn(const cv::Mat &value, const PageCells &page, const cv::Mat 
 
 } // namespace
 
-bool EndsSoftly(const cv::Mat &value, const PageCells &page, const Region &region)
-{
-    constexpr double mostly = 0.6, even = 0.8, seen = 0.2; // of the edge
-    constexpr double softer = 2;                           // than letters
-    constexpr size_t shortest = 30;                        // cells
-    cv::Mat own = cv::Mat::zeros(page.brightness.size(), CV_8U);
-    AddRegion(region, own);
-    cv::morphologyEx(own, own, cv::MORPH_CLOSE, cv::Mat::ones(5, 5, CV_8U)); // letters
-    cv::dilate(own, own, cv::Mat::ones(3, 3, CV_8U));                        // half of the rim
-    const std::vector<Region> outlines = OuterContours(own, cv::CHAIN_APPROX_NONE);
-    const auto outline =
-        std::max_element(outlines.begin(), outlines.end(),
-                         [](const Region &a, const Region &b) { return a.size() < b.size(); });
-    const Edge edge = MeasureEdge(value, page, *outline);
-    const auto isMost = [](size_t part, double share, size_t all) {
-        return static_cast<double>(part) >= share * static_cast<double>(all);
-    };
-    const size_t steps = edge.steps.cells.size();
-    return edge.length >= shortest && isMost(steps, mostly, edge.length) &&
-           isMost(edge.steps.FindEvenPart().cells.size(), even, steps) &&
-           isMost(edge.widths.size(), seen, edge.length) &&
-           Quantile(edge.widths, 0.25) > softer * SoftnessOfLetters(value, page);
-}
-
 void DropPrintedFields(const cv::Mat &value, const PageCells &page, std::vector<Region> &regions)
 {
-    constexpr double large = 0.1, shadowPart = 0.05; // of the page
+    constexpr double large = 0.1; // of the page
     constexpr int reach = 2 * sharpRim;
     cv::Mat papers = cv::Mat::zeros(page.brightness.size(), CV_8U), fields = papers.clone(),
             all = papers.clone();
@@ -205,10 +152,7 @@ void DropPrintedFields(const cv::Mat &value, const PageCells &page, std::vector<
         // A picture on the rim of a shadow hides how that runs on.
         if (ReachesBorder(region, papers.size()) && !EndsAtBox(region, rim.cells))
             return false;
-        const bool isLarge =
-            static_cast<double>(region.size()) >= shadowPart * static_cast<double>(papers.total());
-        return rim.ratio > 0 && rim.ratio <= palest &&
-               !(isLarge && EndsSoftly(value, page, HullOf(region, papers.size())));
+        return rim.ratio > 0 && rim.ratio <= palest;
     };
     regions.erase(std::remove_if(regions.begin(), regions.end(), isPrint), regions.end());
 }

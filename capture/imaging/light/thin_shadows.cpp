@@ -5,7 +5,6 @@
 
 #include "capture/imaging/basics/quantile.h"
 #include "capture/imaging/basics/steps.h"
-#include "capture/imaging/light/lamp_joints.h"
 #include "capture/imaging/light/straight_edges.h"
 
 #include <opencv2/imgproc.hpp>
@@ -328,9 +327,7 @@ cv::Mat FindThinShadows(const PageCells &page, const cv::Mat &sheet)
         candidates.erase(std::remove_if(candidates.begin(), candidates.end(), isShadow),
                          candidates.end());
     }
-    if (!left.empty()) {
-        AddJointsAndFeet(known, page, sheet, left);
+    if (!left.empty())
         ShowStep("thin shadows", left * 255);
-    }
     return left;
 }

@@ -4,7 +4,6 @@
 #include "capture/imaging/cleaning/binarization.h"
 #include "capture/imaging/cleaning/image_process.h"
 #include "capture/imaging/cleaning/marker_ink.h"
-#include "capture/imaging/light/lamp_joints.h"
 #include "capture/imaging/light/lit_sheet.h"
 #include "testkit/pages/print.h"
 
@@ -121,19 +120,16 @@ TEST(GrayPrint, IsNotSeenInTheFacetOfACrumpledPage)
 // The arm of a lamp, where nothing is written. In ink it would be as sharp as the letters.
 TEST(GrayPrint, IsNotSeenInAShadowOnPlainPaper)
 {
-    cv::Mat print = Letter().clone(), ground;
+    cv::Mat print = Letter().clone();
     print.rowRange(1200, print.rows).setTo(cv::Scalar::all(255));
     for (const auto &[name, softness, isShadow] :
          {std::tuple("shadow", 4.0, true), std::tuple("ink", 0.3, false)}) {
         cv::Mat light = White(print.size());
         cv::line(light, {450, 1400}, {1150, 1950}, cv::Scalar::all(190), 130, cv::LINE_AA);
         cv::GaussianBlur(light, light, {}, softness);
-        const cv::Mat page = Photographed(Times(print, light)), value = Green(page);
-        const PageCells cells = MeasureCells(value, page, 200);
-        cv::resize(Green(light) > 220, ground, cells.brightness.size()); // as a map may see it
-        const double lifted = Share(FindLitSheet(value, cells, ground), ground == 0);
-        EXPECT_EQ(lifted > 0.7, isShadow) << name << ": " << lifted;
-        EXPECT_EQ(lifted < 0.3, !isShadow) << name << ": " << lifted;
+        const double white = Share(Cleaned(Times(print, light)) > 240, Green(light) < 235);
+        EXPECT_EQ(white > 0.95, isShadow) << name << ": " << white;
+        EXPECT_EQ(white < 0.05, !isShadow) << name << ": " << white;
     }
 }
 
@@ -238,27 +234,6 @@ TEST(LampShadow, GoesWithItsFoot)
     const cv::Mat cleaned = Cleaned(Times(print, light)), isBare = ~Widened(Green(print) < 235);
     EXPECT_LT(Share(cleaned < 235, isBare & (Green(light) < 195)), 0.03);
     EXPECT_LT(cv::mean(cleaned(cv::Rect(1120, 320, 360, 120)))[0], 225);
-}
-
-// They are as narrow as thick writing.
-TEST(HandShadow, HasFingers)
-{
-    const cv::Size size(1700, 2400);
-    cv::Mat light = White(size);
-    const cv::Scalar dark = cv::Scalar::all(178);
-    cv::line(light, {860, 2400}, {700, 1300}, dark, 140, cv::LINE_AA);
-    cv::circle(light, {700, 1290}, 130, dark, cv::FILLED, cv::LINE_AA);
-    const std::vector<cv::Point> tips{{560, 1040}, {650, 990}, {740, 985}, {835, 1060}};
-    for (const cv::Point tip : tips)
-        cv::line(light, {(tip.x + 700) / 2, 1250}, tip, dark, 38, cv::LINE_AA);
-    constexpr int columns = 200;
-    const PageCells page = MeasureCells(Green(light), light, columns);
-    const cv::Mat sheet(page.brightness.size(), CV_8U, cv::Scalar(255));
-    const cv::Mat left = FindFingers(page, sheet);
-    ASSERT_FALSE(left.empty());
-    for (const cv::Point tip : tips)
-        EXPECT_NEAR(left.at<float>(tip * columns / size.width), 0.7, 0.1) << tip;
-    EXPECT_LT(cv::countNonZero(left < 0.95), left.total() / 50);
 }
 
 TEST(GrayPrint, IsNotSeenInTheUprightShadowOfAPhoneOnATable)
