@@ -19,6 +19,16 @@ std::string TextOf(const Target &application, const char *name)
     return static_cast<char>(applicationName.size()) + applicationName + name;
 }
 
+// By which the key knows the container that it has made or opened.
+uint32_t AskForNumber(const Target &application, uint16_t command, const char *name)
+{
+    CheckName(name, kLongestName);
+    uint8_t answer[8];
+    size_t length = sizeof answer;
+    application.Send(Command(command).Name(name), answer, length);
+    return NumberIn(answer, length);
+}
+
 HCONTAINER MakeHandle(const Target &application, const char *name, const std::string &text,
                       uint32_t number)
 {
@@ -38,12 +48,9 @@ ULONG SKF_CreateContainer(HAPPLICATION hApplication, const char *szContainerName
     return SkfResultOf([&] {
         const Target application = Target::Application(hApplication);
         Require(szContainerName && phContainer);
-        CheckName(szContainerName, kLongestName);
-        uint8_t answer[8];
-        size_t length = sizeof answer;
-        application.Send(Command(skf_commands::kCreateContainer).Name(szContainerName), answer,
-                         length);
-        *phContainer = MakeHandle(application, szContainerName, "", NumberIn(answer, length));
+        const uint32_t number =
+            AskForNumber(application, skf_commands::kCreateContainer, szContainerName);
+        *phContainer = MakeHandle(application, szContainerName, "", number);
     });
 }
 
@@ -71,12 +78,8 @@ ULONG SKF_OpenContainer(HAPPLICATION hApplication, const char *szContainerName,
     return SkfResultOf([&] {
         const Target application = Target::Application(hApplication);
         Require(szContainerName && phContainer);
-        CheckName(szContainerName, kLongestName);
-        uint8_t answer[8];
-        size_t length = sizeof answer;
-        application.Send(Command(skf_commands::kOpenContainer).Name(szContainerName), answer,
-                         length);
-        const uint32_t number = NumberIn(answer, length);
+        const uint32_t number =
+            AskForNumber(application, skf_commands::kOpenContainer, szContainerName);
         const std::string text = TextOf(application, szContainerName);
         const HCONTAINER known =
             handle_find(HANDLE_CONTAINER, application.Transport(), text.c_str());
