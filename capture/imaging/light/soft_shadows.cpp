@@ -101,7 +101,10 @@ cv::Mat FindSoftShadows(const PageCells &page)
     const float full = Quantile(levels, 1 - few);
     if (full - Quantile(levels, few) < faintest)
         return {};
+    cv::Mat least; // or print would be brighter than white
+    page.brightness.convertTo(least, CV_32F, 1.0 / 255);
     cv::exp(cv::min(light - full, 0), light);
+    light = cv::max(light(cells), least);
     ShowStep("soft shadows", light * 255);
-    return light(cells).clone();
+    return light;
 }
