@@ -34,10 +34,11 @@ int WeightOf(int strength)
     return std::clamp(strength / EdgeMap::weakest, 1, heaviestVote);
 }
 
-// The pixel around a point. Halves always go up: neighbouring points must not miss a pixel.
+// The pixel around a point in the picture. Halves always go up: neighbouring points must not miss a
+// pixel.
 cv::Point PixelAt(cv::Point2d point)
 {
-    return {cvFloor(point.x + 0.5), cvFloor(point.y + 0.5)};
+    return {static_cast<int>(point.x + 0.5), static_cast<int>(point.y + 0.5)};
 }
 
 struct Peak
