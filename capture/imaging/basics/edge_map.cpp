@@ -28,15 +28,12 @@ void MeasureSlopes(const cv::Mat &picture, cv::Mat &slopes, cv::Mat &strength)
         cv::Vec2s *slope = slopes.ptr<cv::Vec2s>(y);
         short *strong = strength.ptr<short>(y);
         for (int x = 0; x < picture.cols; x++, across += channels, down += channels) {
-            int best = -1;
-            for (int i = 0; i < channels; i++) {
-                const int both = std::abs(across[i]) + std::abs(down[i]);
-                if (both > best) {
-                    best = both;
-                    slope[x] = {across[i], down[i]};
-                }
-            }
-            strong[x] = static_cast<short>(best);
+            int best = 0; // with the channel in the last two bits
+            for (int i = 0; i < channels; i++)
+                best = std::max(best, (std::abs(across[i]) + std::abs(down[i])) * 4 + 3 - i);
+            const int channel = 3 - best % 4;
+            slope[x] = {across[channel], down[channel]};
+            strong[x] = static_cast<short>(best / 4);
         }
     }
 }
