@@ -20,7 +20,7 @@ void MeasureSlopes(const cv::Mat &picture, cv::Mat &slopes, cv::Mat &strength)
     cv::Mat gx, gy;
     cv::Sobel(picture, gx, CV_16S, 1, 0);
     cv::Sobel(picture, gy, CV_16S, 0, 1);
-    const int channels = picture.channels();
+    constexpr int channels = 3;
     slopes.create(picture.size(), CV_16SC2);
     strength.create(picture.size(), CV_16S);
     for (int y = 0; y < picture.rows; y++) {

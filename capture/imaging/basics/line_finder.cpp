@@ -179,6 +179,8 @@ bool LineFinder::Span(const StraightLine &line, int reach, int &first, int &last
 // The offset of the nearest edge that runs along the line, within the reach.
 bool LineFinder::FindEdge(const StraightLine &line, cv::Point2d at, int reach, int &offset) const
 {
+    if (!m_isNearEdge.at<uchar>(PixelAt(at)))
+        return false;
     const int along = cvRound(line.Angle());
     for (int i = 0; i <= 2 * reach; i++) {
         offset = i % 2 ? (i + 1) / 2 : -i / 2;
@@ -220,16 +222,17 @@ void LineFinder::Straighten(StraightLine &line, int reach) const
     if (!Span(line, reach + 1, first, last))
         return;
     std::vector<Edge> edges;
+    edges.reserve(static_cast<size_t>(last - first) + 1);
     for (int t = first; t <= last; t++) {
         int offset = 0;
         const cv::Point2d at = line.At(t);
-        Edge edge{t, 0, 0};
+        Edge &edge = edges.emplace_back();
+        edge.position = t;
         if (FindEdge(line, at, reach, offset)) {
             const cv::Point pixel = PixelAt(at + line.Normal() * offset);
             edge.offset = offset;
             edge.weight = WeightOf(m_edges.strength.at<short>(pixel));
         }
-        edges.push_back(edge);
     }
     MoveOnto(line, DensestStretch(edges));
 }
@@ -320,8 +323,10 @@ void LineFinder::Measure(StraightLine &line) const
             sum++;
             strength += std::min(1.0f, m_edges.strength.at<short>(pixel) / fullStrength);
         }
-        step += ColourAt(at + line.Normal() * colourOffset) -
-                ColourAt(at - line.Normal() * colourOffset);
+        const cv::Vec3b &ahead = ColourAt(at + line.Normal() * colourOffset),
+                        &behind = ColourAt(at - line.Normal() * colourOffset);
+        for (int i = 0; i < 3; i++)
+            step[i] += static_cast<float>(ahead[i] - behind[i]);
         line.m_edge.push_back(sum);
         line.m_strength.push_back(strength);
         line.m_step.push_back(step);
@@ -329,10 +334,7 @@ void LineFinder::Measure(StraightLine &line) const
     line.FollowOn();
 }
 
-cv::Vec3f LineFinder::ColourAt(cv::Point2d point) const
+const cv::Vec3b &LineFinder::ColourAt(cv::Point2d point) const
 {
-    const cv::Point pixel = PixelAt(point);
-    if (m_picture.channels() == 1)
-        return cv::Vec3f::all(m_picture.at<uchar>(pixel));
-    return cv::Vec3f(m_picture.at<cv::Vec3b>(pixel));
+    return m_picture.at<cv::Vec3b>(PixelAt(point));
 }
