@@ -104,11 +104,11 @@ private:
     cv::Mat m_votes;
 };
 
-bool IsSameLine(const StraightLine &a, const StraightLine &b)
+bool IsSameLine(const StraightLine &known, const StraightLine &line)
 {
-    const cv::Point2d middle = a.At((a.First() + a.Last()) / 2);
-    return std::abs(middle.dot(b.Normal()) - b.Distance()) < 2 &&
-           std::abs(a.Normal().cross(b.Normal())) < 0.01;
+    const cv::Point2d middle = known.At((known.First() + known.Last()) / 2);
+    return std::abs(middle.dot(line.Normal()) - line.Distance()) < 2 &&
+           std::abs(known.Normal().cross(line.Normal())) < 0.01;
 }
 
 } // namespace
@@ -133,23 +133,23 @@ std::vector<StraightLine> LineFinder::FindIn(const cv::Rect &part, size_t atMost
             break;
         if (alike[peak.direction / sector] >= atMost / 2)
             continue;
-        StraightLine line = Trace(Normals()[peak.direction], votes.DistanceOf(peak));
-        const auto isSame = [&line](const StraightLine &known) { return IsSameLine(line, known); };
-        if (line.Length() < fewestVotes || std::any_of(lines.begin(), lines.end(), isSame))
+        StraightLine line(Normals()[peak.direction], votes.DistanceOf(peak));
+        bool isNew = true; // most lead to one that is known
+        for (int reach = 3; reach > 1 && isNew; reach--) {
+            Straighten(line, reach);
+            isNew = std::none_of(lines.begin(), lines.end(), [&line](const StraightLine &known) {
+                return IsSameLine(known, line);
+            });
+        }
+        if (!isNew)
+            continue;
+        Measure(line);
+        if (line.Length() < fewestVotes)
             continue;
         lines.push_back(std::move(line));
         alike[peak.direction / sector]++;
     }
     return lines;
-}
-
-StraightLine LineFinder::Trace(const cv::Point2d &normal, double distance) const
-{
-    StraightLine line(normal, distance);
-    for (const int reach : {3, 2})
-        Straighten(line, reach);
-    Measure(line);
-    return line;
 }
 
 // The positions at which the line lies in the picture, with room for the pixels beside it.

@@ -32,7 +32,6 @@ private:
         double weight = 0; // 0 where there is none
     };
 
-    StraightLine Trace(const cv::Point2d &normal, double distance) const;
     bool Span(const StraightLine &line, int reach, int &first, int &last) const;
     bool FindEdge(const StraightLine &line, cv::Point2d at, int reach, int &offset) const;
     void Straighten(StraightLine &line, int reach) const;
