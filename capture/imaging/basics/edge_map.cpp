@@ -69,12 +69,13 @@ int WeakestEdge(const cv::Mat &strength)
 
 } // namespace
 
-EdgeMap FindThinEdges(const cv::Mat &picture)
+EdgeMap FindThinEdges(const cv::Mat &picture, const cv::Rect &hidden)
 {
     cv::Mat slopes;
     EdgeMap edges;
     MeasureSlopes(picture, slopes, edges.strength);
     edges.grain = WeakestEdge(edges.strength);
+    edges.strength(hidden).setTo(0);
     edges.direction = cv::Mat::zeros(picture.size(), CV_8U);
     const int step = static_cast<int>(edges.strength.step1());
     for (int y = 2; y < picture.rows - 2; y++) {

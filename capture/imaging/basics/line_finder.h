@@ -8,12 +8,13 @@
 
 #include <vector>
 
-// Finds lines in a picture (blue, green and red) that is small and free of writing.
+// Finds lines in a picture (blue, green and red) that is small and free of writing, but for its
+// hidden part.
 class LineFinder
 {
 public:
-    explicit LineFinder(const cv::Mat &picture)
-        : m_picture(picture), m_edges(FindThinEdges(picture))
+    explicit LineFinder(const cv::Mat &picture, const cv::Rect &hidden = {})
+        : m_picture(picture), m_edges(FindThinEdges(picture, hidden))
     {
         cv::dilate(m_edges.direction, m_isNearEdge, cv::Mat::ones(7, 7, CV_8U));
     }

@@ -124,8 +124,10 @@ std::array<SheetEdge, 4> FindSheetEdges(const cv::Mat &cut)
                                          {{near, bottom}, {1, 0}, {0, -1}, width, height},
                                          {{near, near}, {0, 1}, {1, 0}, height, width},
                                          {{right, near}, {0, 1}, {-1, 0}, height, width}}};
+    const cv::Point inner(room + cvCeil(deepest * width), room + cvCeil(deepest * height));
+    const cv::Rect middle(inner, cv::Point(roomy.size()) - inner);
     std::array<double, 4> strongest{};
-    for (const StraightLine &line : LineFinder(roomy).Find(60))
+    for (const StraightLine &line : LineFinder(roomy, middle).Find(30))
         for (size_t i = 0; i < 4; i++) {
             const SheetEdge edge = EdgeAt(line, borders[i], scale);
             if (!edge.wasFound || line.Strength() <= strongest[i] ||
