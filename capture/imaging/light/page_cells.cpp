@@ -192,9 +192,7 @@ PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns
     page.tint = FullyLit(cells.paper, BrightestChannel(cells.paper));
     page.unclosed = cells.brightness;
     page.brightness = CloseWriting(cells.brightness);
-    page.isPaperColour = FindPaperColour(page, cv::Mat(page.tint.size(), CV_8U, cv::Scalar(255)));
     ShowStep("brightness between the writing", page.brightness);
-    ShowStep("the paper's colour", page.isPaperColour);
     return page;
 }
 
@@ -218,7 +216,9 @@ cv::Mat FindPaperColour(const PageCells &page, const cv::Mat &ground)
     const cv::Mat isLike = difference <= darker + noise + alike,
                   isAround = (difference <= 2 * darker + alikeAround) & (darker > 0) &
                              (steps <= darker / 2 + step);
-    return isLike | KeepPartsWith(isLike, isLike | isAround);
+    const cv::Mat isPaper = isLike | KeepPartsWith(isLike, isLike | isAround);
+    ShowStep("the paper's colour", isPaper);
+    return isPaper;
 }
 
 cv::Mat Widened(const cv::Mat &cells, int reach)
