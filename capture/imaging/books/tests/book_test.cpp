@@ -253,6 +253,19 @@ TEST(BookTest, APageInALampsShadowIsBlackOnWhite)
     EXPECT_LT(cv::countNonZero(dark != lit), 0.15 * cv::countNonZero(~lit));
 }
 
+// Their edges are a gray rim beside the paper, and the page's own edge a darker line in it.
+TEST(BookTest, TheLeavesUnderAPageAreNoLineInBlackAndWhite)
+{
+    const cv::Mat print = 0.8 * Print(2, false);
+    cv::Mat seen = print.clone(), page = print.clone();
+    const int rim[] = {159, 147, 141, 149, 160, 168, 180, 191};
+    for (int y = 0; y < 8; y++)
+        seen.row(y).colRange(100, seen.cols - 100) = cv::Scalar::all(rim[y]);
+    CDewarpImage().Binarize(seen, -1, 0.1f, 20);
+    CDewarpImage().Binarize(page, -1, 0.1f, 20);
+    EXPECT_EQ(cv::countNonZero(seen != page), 0);
+}
+
 // A page that is one photograph, or lies in a lamp's shadow, is a page all the same.
 TEST(BookTest, BothPagesComeOutOrThePhotographIsKept)
 {
