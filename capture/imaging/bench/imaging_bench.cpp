@@ -52,7 +52,7 @@ cv::RotatedRect Page()
 template <typename Operation>
 void Repeat(benchmark::State &state, Operation operation)
 {
-    Photograph();
+    operation(); // the first one draws the photograph and reads the trained maps
     for (auto _ : state)
         benchmark::DoNotOptimize(operation());
 }
