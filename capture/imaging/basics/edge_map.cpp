@@ -17,14 +17,17 @@ constexpr double grainShare = 0.05; // of a desk's pixels may be stronger
 // The slopes of the channel that changes most.
 void MeasureSlopes(const cv::Mat &picture, cv::Mat &slopes, cv::Mat &strength)
 {
+    constexpr int channels = 3, strip = 32; // rows that stay in the processor's cache
     cv::Mat gx, gy;
-    cv::Sobel(picture, gx, CV_16S, 1, 0);
-    cv::Sobel(picture, gy, CV_16S, 0, 1);
-    constexpr int channels = 3;
     slopes.create(picture.size(), CV_16SC2);
     strength.create(picture.size(), CV_16S);
     for (int y = 0; y < picture.rows; y++) {
-        const short *across = gx.ptr<short>(y), *down = gy.ptr<short>(y);
+        if (y % strip == 0) {
+            const cv::Mat rows = picture.rowRange(y, std::min(y + strip, picture.rows));
+            cv::Sobel(rows, gx, CV_16S, 1, 0);
+            cv::Sobel(rows, gy, CV_16S, 0, 1);
+        }
+        const short *across = gx.ptr<short>(y % strip), *down = gy.ptr<short>(y % strip);
         cv::Vec2s *slope = slopes.ptr<cv::Vec2s>(y);
         short *strong = strength.ptr<short>(y);
         for (int x = 0; x < picture.cols; x++, across += channels, down += channels) {

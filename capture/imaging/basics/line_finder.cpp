@@ -128,11 +128,13 @@ std::vector<StraightLine> LineFinder::FindIn(const cv::Rect &part, size_t atMost
     const Votes votes(m_edges, m_picture.size(), part);
     std::array<size_t, directions / sector> alike{};
     std::vector<StraightLine> lines;
+    size_t tries = 8 * atMost; // what is left then is short
     for (const Peak &peak : votes.FindPeaks()) {
-        if (lines.size() >= atMost)
+        if (lines.size() >= atMost || tries == 0)
             break;
         if (alike[peak.direction / sector] >= atMost / 2)
             continue;
+        tries--;
         StraightLine line(Normals()[peak.direction], votes.DistanceOf(peak));
         bool isNew = true; // most lead to one that is known
         for (int reach = 3; reach > 1 && isNew; reach--) {
