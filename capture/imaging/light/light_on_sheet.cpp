@@ -9,21 +9,12 @@
 namespace
 {
 
-void CastThinShadows(const cv::Mat &shadows, cv::Mat &light)
-{
-    if (shadows.empty())
-        return;
-    cv::Mat left;
-    cv::resize(shadows, left, light.size());
-    cv::multiply(light, left, light, 1, CV_8U);
-}
-
 // What shadows with rims of their own leave of the light.
 cv::Mat LightLeft(const SheetShadows &shadows, const cv::Mat &value, cv::Size cells)
 {
     cv::Mat left(value.size(), CV_8U, cv::Scalar(255));
     CastShadows(shadows.straight, value, cells, left);
-    for (const CastShadow &shadow : shadows.others)
+    for (const CastShadow &shadow : shadows.cast)
         CastShadowOn(value, shadow, left);
     return left;
 }
@@ -39,14 +30,23 @@ cv::Mat FindBarePaper(const PageCells &page, const cv::Mat &ground)
 
 } // namespace
 
+void DimLight(const cv::Mat &left, cv::Mat &light)
+{
+    if (left.empty())
+        return;
+    cv::Mat share;
+    cv::resize(left, share, light.size());
+    cv::multiply(light, share, light, 1, CV_8U);
+}
+
 cv::Mat LightOnSheet(const cv::Mat &value, const PageCells &page, PrintLight cells,
                      const SheetShadows &shadows)
 {
     cv::Mat light;
     cv::resize(cells.light, light, value.size());
-    CastThinShadows(shadows.thin, cells.light);
-    CastThinShadows(shadows.thin, light);
-    if (shadows.straight.empty() && shadows.others.empty()) {
+    DimLight(shadows.left, cells.light);
+    DimLight(shadows.left, light);
+    if (shadows.straight.empty() && shadows.cast.empty()) {
         FollowShadowRims(value, cells.light, cells.ground, light);
     } else {
         const cv::Mat left = LightLeft(shadows, value, cells.light.size());
@@ -56,11 +56,11 @@ cv::Mat LightOnSheet(const cv::Mat &value, const PageCells &page, PrintLight cel
         cv::multiply(light, left, light, 1.0 / 255);
         // Their outlines are smooth, but paper shows every corner.
         CastShadows(shadows.straight, cells.light);
-        for (const CastShadow &shadow : shadows.others)
+        for (const CastShadow &shadow : shadows.cast)
             CastShadowOn(shadow, cells.light);
         FollowShadowRims(value, cells.light, FindBarePaper(page, cells.ground), light);
     }
-    if (shadows.others.empty()) // those were followed through all pictures
+    if (shadows.cast.empty()) // those were followed through all pictures
         for (const cv::Mat &picture : cells.pictures)
             RunRimsThrough(picture, value, light);
     ShowStep("light in pictures", light);

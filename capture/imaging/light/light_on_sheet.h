@@ -5,13 +5,15 @@
 
 #include <vector>
 
-// Those whose outlines are known.
 struct SheetShadows
 {
     std::vector<StraightShadow> straight;
-    std::vector<CastShadow> others;
-    cv::Mat thin; // the share of the light that those leave in each cell; empty without any
+    std::vector<CastShadow> cast;
+    cv::Mat left; // the share of the light that all others leave in each cell; empty without any
 };
+
+// Leaves that share of the light; all of it where no share is told.
+void DimLight(const cv::Mat &left, cv::Mat &light);
 
 // Pixel by pixel, from what lies on the cells without those shadows. The page is as it was
 // measured, and the value the picture's brightest channel.

@@ -189,7 +189,7 @@ cv::Mat SpreadOverGaps(const cv::Mat &brightness, const cv::Mat &isKnown)
     cv::Mat known, light;
     isKnown.convertTo(known, CV_32F, 1.0 / 255);
     brightness.convertTo(light, CV_32F);
-    FillGaps(light, known).convertTo(light, CV_8U);
+    FillGaps(light, known).convertTo(light, brightness.type());
     return light;
 }
 

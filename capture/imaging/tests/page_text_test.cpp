@@ -258,6 +258,29 @@ TEST(ShadowRemoval, TakesAnArmsShadowOffCovers)
     EXPECT_LT(ShareLeftOf(light, print, 16), 0.002);
 }
 
+// Where no paper is bare, evenly printed fields tell the light, whatever their colours.
+TEST(ShadowRemoval, TakesSoftShadowsOffMaps)
+{
+    cv::Mat map(2200, 1600, CV_8UC3, cv::Scalar(205, 235, 215)), light, shaded, clean, expected;
+    cv::RNG random(4);
+    for (int i = 0; i < 14; i++) {
+        const cv::Point place(random.uniform(0, map.cols), random.uniform(0, map.rows));
+        const cv::Scalar colour(random.uniform(180, 250), random.uniform(180, 250),
+                                random.uniform(180, 250));
+        cv::circle(map, place, random.uniform(150, 400), colour, cv::FILLED, cv::LINE_AA);
+    }
+    light = cv::Mat(map.size(), CV_8UC3, cv::Scalar::all(230));
+    const std::vector<cv::Point> shadow{{0, 700}, {1600, 1300}, {1600, 2200}, {0, 2200}};
+    cv::fillConvexPoly(light, shadow, cv::Scalar::all(115));
+    cv::GaussianBlur(light, light, {0, 0}, 50);
+    cv::multiply(map, light, shaded, 1.0 / 255);
+    map *= 230.0 / 255;
+    ASSERT_TRUE(CImageProcess().GrayStretchEx(shaded, clean, 200, 255, 90, ePageDocument));
+    CImageProcess().GrayStretchEx(map, expected, 200, 255, 90, ePageDocument);
+    cv::absdiff(clean, expected, clean);
+    EXPECT_LT(cv::countNonZero(clean.reshape(1) > 24), 0.01 * static_cast<double>(clean.total()));
+}
+
 // What the paper between the pictures of a catalogue tells of a shadow holds for the pictures too.
 TEST(ShadowRemoval, TakesAnArmsShadowOffPicturesAndThePaperAroundThem)
 {
