@@ -111,20 +111,19 @@ std::vector<cv::Rect2f> PageMap::TracesOverEdge(const Corners &outline) const
     return found;
 }
 
-std::vector<PageMap> PageMap::PapersOverEdge(const Corners &outline) const
+std::vector<PageMap> PageMap::Apart(const cv::Mat &sheets) const
 {
     constexpr int fewestCells = 6;
-    const cv::Mat papers = OverEdge(outline);
     cv::Mat parts, boxes, centres;
-    const int count = cv::connectedComponentsWithStats(papers > 0.5, parts, boxes, centres);
+    const int count = cv::connectedComponentsWithStats(sheets > 0.5, parts, boxes, centres);
     std::vector<PageMap> found;
     for (int part = 1; part < count; part++) {
         cv::Mat withRim = parts == part;
         if (boxes.at<int>(part, cv::CC_STAT_AREA) < fewestCells)
             continue;
         cv::dilate(withRim, withRim, cv::Mat());
-        cv::Mat alone = cv::Mat::zeros(papers.size(), CV_32F);
-        papers.copyTo(alone, withRim);
+        cv::Mat alone = cv::Mat::zeros(sheets.size(), CV_32F);
+        sheets.copyTo(alone, withRim);
         found.push_back(*this);
         found.back().SetSheet(alone);
     }
