@@ -44,17 +44,18 @@ public:
     // the sheet.
     std::vector<PageMap> PapersOverEdge(const Corners &outline) const
     {
-        return Apart(OverEdge(outline));
+        return Apart(OverEdge(outline), CellsAt(outline));
     }
     // The same for each of several sheets that lie apart.
-    std::vector<PageMap> Apart() const { return Apart(m_likeliness); }
+    std::vector<PageMap> Apart() const { return Apart(m_likeliness, {}); }
     // Boxes around what may be a part of one. Such papers are narrow: look from nearer.
     std::vector<cv::Rect2f> TracesOverEdge(const Corners &outline) const;
     bool IsOverEdge() const; // whether such a paper is told from a part of the sheet
 
 private:
     void SetSheet(const cv::Mat &likeliness);
-    std::vector<PageMap> Apart(const cv::Mat &sheets) const;
+    std::vector<PageMap> Apart(const cv::Mat &sheets, const cv::Mat &at) const;
+    cv::Mat CellsAt(const Corners &outline) const;
     std::vector<cv::Point> CellsOf(const Corners &outline) const;
     cv::Mat OverEdge(const Corners &outline) const;
     struct Part
