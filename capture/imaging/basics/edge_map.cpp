@@ -17,26 +17,26 @@ constexpr double grainShare = 0.05; // of a desk's pixels may be stronger
 // The slopes of the channel that changes most.
 void MeasureSlopes(const cv::Mat &picture, cv::Mat &slopes, cv::Mat &strength)
 {
+    constexpr int channels = 3, strip = 32; // rows that stay in the processor's cache
     cv::Mat gx, gy;
-    cv::Sobel(picture, gx, CV_16S, 1, 0);
-    cv::Sobel(picture, gy, CV_16S, 0, 1);
-    const int channels = picture.channels();
     slopes.create(picture.size(), CV_16SC2);
     strength.create(picture.size(), CV_16S);
     for (int y = 0; y < picture.rows; y++) {
-        const short *across = gx.ptr<short>(y), *down = gy.ptr<short>(y);
+        if (y % strip == 0) {
+            const cv::Mat rows = picture.rowRange(y, std::min(y + strip, picture.rows));
+            cv::Sobel(rows, gx, CV_16S, 1, 0);
+            cv::Sobel(rows, gy, CV_16S, 0, 1);
+        }
+        const short *across = gx.ptr<short>(y % strip), *down = gy.ptr<short>(y % strip);
         cv::Vec2s *slope = slopes.ptr<cv::Vec2s>(y);
         short *strong = strength.ptr<short>(y);
         for (int x = 0; x < picture.cols; x++, across += channels, down += channels) {
-            int best = -1;
-            for (int i = 0; i < channels; i++) {
-                const int both = std::abs(across[i]) + std::abs(down[i]);
-                if (both > best) {
-                    best = both;
-                    slope[x] = {across[i], down[i]};
-                }
-            }
-            strong[x] = static_cast<short>(best);
+            int best = 0; // with the channel in the last two bits
+            for (int i = 0; i < channels; i++)
+                best = std::max(best, (std::abs(across[i]) + std::abs(down[i])) * 4 + 3 - i);
+            const int channel = 3 - best % 4;
+            slope[x] = {across[channel], down[channel]};
+            strong[x] = static_cast<short>(best / 4);
         }
     }
 }
@@ -72,12 +72,13 @@ int WeakestEdge(const cv::Mat &strength)
 
 } // namespace
 
-EdgeMap FindThinEdges(const cv::Mat &picture)
+EdgeMap FindThinEdges(const cv::Mat &picture, const cv::Rect &hidden)
 {
     cv::Mat slopes;
     EdgeMap edges;
     MeasureSlopes(picture, slopes, edges.strength);
     edges.grain = WeakestEdge(edges.strength);
+    edges.strength(hidden).setTo(0);
     edges.direction = cv::Mat::zeros(picture.size(), CV_8U);
     const int step = static_cast<int>(edges.strength.step1());
     for (int y = 2; y < picture.rows - 2; y++) {

@@ -4,8 +4,8 @@
 
 #include <vector>
 
-// The edges of a small picture (blue, green and red, or gray) as lines of single pixels, without
-// the grain of a desk.
+// The edges of a small picture (blue, green and red) as lines of single pixels, without the grain
+// of a desk.
 struct EdgeMap
 {
     static constexpr int weakest = 14; // sum of both slopes: a step of four gray levels
@@ -16,4 +16,5 @@ struct EdgeMap
     int grain = weakest; // strength that the grain of the desk seldom reaches
 };
 
-EdgeMap FindThinEdges(const cv::Mat &picture);
+// The hidden part has none.
+EdgeMap FindThinEdges(const cv::Mat &picture, const cv::Rect &hidden);

@@ -34,10 +34,11 @@ int WeightOf(int strength)
     return std::clamp(strength / EdgeMap::weakest, 1, heaviestVote);
 }
 
-// The pixel around a point. Halves always go up: neighbouring points must not miss a pixel.
+// The pixel around a point in the picture. Halves always go up: neighbouring points must not miss a
+// pixel.
 cv::Point PixelAt(cv::Point2d point)
 {
-    return {cvFloor(point.x + 0.5), cvFloor(point.y + 0.5)};
+    return {static_cast<int>(point.x + 0.5), static_cast<int>(point.y + 0.5)};
 }
 
 struct Peak
@@ -103,11 +104,11 @@ private:
     cv::Mat m_votes;
 };
 
-bool IsSameLine(const StraightLine &a, const StraightLine &b)
+bool IsSameLine(const StraightLine &known, const StraightLine &line)
 {
-    const cv::Point2d middle = a.At((a.First() + a.Last()) / 2);
-    return std::abs(middle.dot(b.Normal()) - b.Distance()) < 2 &&
-           std::abs(a.Normal().cross(b.Normal())) < 0.01;
+    const cv::Point2d middle = known.At((known.First() + known.Last()) / 2);
+    return std::abs(middle.dot(line.Normal()) - line.Distance()) < 2 &&
+           std::abs(known.Normal().cross(line.Normal())) < 0.01;
 }
 
 } // namespace
@@ -127,28 +128,30 @@ std::vector<StraightLine> LineFinder::FindIn(const cv::Rect &part, size_t atMost
     const Votes votes(m_edges, m_picture.size(), part);
     std::array<size_t, directions / sector> alike{};
     std::vector<StraightLine> lines;
+    size_t tries = 8 * atMost; // what is left then is short
     for (const Peak &peak : votes.FindPeaks()) {
-        if (lines.size() >= atMost)
+        if (lines.size() >= atMost || tries == 0)
             break;
         if (alike[peak.direction / sector] >= atMost / 2)
             continue;
-        StraightLine line = Trace(Normals()[peak.direction], votes.DistanceOf(peak));
-        const auto isSame = [&line](const StraightLine &known) { return IsSameLine(line, known); };
-        if (line.Length() < fewestVotes || std::any_of(lines.begin(), lines.end(), isSame))
+        tries--;
+        StraightLine line(Normals()[peak.direction], votes.DistanceOf(peak));
+        bool isNew = true; // most lead to one that is known
+        for (int reach = 3; reach > 1 && isNew; reach--) {
+            Straighten(line, reach);
+            isNew = std::none_of(lines.begin(), lines.end(), [&line](const StraightLine &known) {
+                return IsSameLine(known, line);
+            });
+        }
+        if (!isNew)
+            continue;
+        Measure(line);
+        if (line.Length() < fewestVotes)
             continue;
         lines.push_back(std::move(line));
         alike[peak.direction / sector]++;
     }
     return lines;
-}
-
-StraightLine LineFinder::Trace(const cv::Point2d &normal, double distance) const
-{
-    StraightLine line(normal, distance);
-    for (const int reach : {3, 2})
-        Straighten(line, reach);
-    Measure(line);
-    return line;
 }
 
 // The positions at which the line lies in the picture, with room for the pixels beside it.
@@ -178,6 +181,8 @@ bool LineFinder::Span(const StraightLine &line, int reach, int &first, int &last
 // The offset of the nearest edge that runs along the line, within the reach.
 bool LineFinder::FindEdge(const StraightLine &line, cv::Point2d at, int reach, int &offset) const
 {
+    if (!m_isNearEdge.at<uchar>(PixelAt(at)))
+        return false;
     const int along = cvRound(line.Angle());
     for (int i = 0; i <= 2 * reach; i++) {
         offset = i % 2 ? (i + 1) / 2 : -i / 2;
@@ -219,16 +224,17 @@ void LineFinder::Straighten(StraightLine &line, int reach) const
     if (!Span(line, reach + 1, first, last))
         return;
     std::vector<Edge> edges;
+    edges.reserve(static_cast<size_t>(last - first) + 1);
     for (int t = first; t <= last; t++) {
         int offset = 0;
         const cv::Point2d at = line.At(t);
-        Edge edge{t, 0, 0};
+        Edge &edge = edges.emplace_back();
+        edge.position = t;
         if (FindEdge(line, at, reach, offset)) {
             const cv::Point pixel = PixelAt(at + line.Normal() * offset);
             edge.offset = offset;
             edge.weight = WeightOf(m_edges.strength.at<short>(pixel));
         }
-        edges.push_back(edge);
     }
     MoveOnto(line, DensestStretch(edges));
 }
@@ -319,8 +325,10 @@ void LineFinder::Measure(StraightLine &line) const
             sum++;
             strength += std::min(1.0f, m_edges.strength.at<short>(pixel) / fullStrength);
         }
-        step += ColourAt(at + line.Normal() * colourOffset) -
-                ColourAt(at - line.Normal() * colourOffset);
+        const cv::Vec3b &ahead = ColourAt(at + line.Normal() * colourOffset),
+                        &behind = ColourAt(at - line.Normal() * colourOffset);
+        for (int i = 0; i < 3; i++)
+            step[i] += static_cast<float>(ahead[i] - behind[i]);
         line.m_edge.push_back(sum);
         line.m_strength.push_back(strength);
         line.m_step.push_back(step);
@@ -328,10 +336,7 @@ void LineFinder::Measure(StraightLine &line) const
     line.FollowOn();
 }
 
-cv::Vec3f LineFinder::ColourAt(cv::Point2d point) const
+const cv::Vec3b &LineFinder::ColourAt(cv::Point2d point) const
 {
-    const cv::Point pixel = PixelAt(point);
-    if (m_picture.channels() == 1)
-        return cv::Vec3f::all(m_picture.at<uchar>(pixel));
-    return cv::Vec3f(m_picture.at<cv::Vec3b>(pixel));
+    return m_picture.at<cv::Vec3b>(PixelAt(point));
 }

@@ -238,12 +238,16 @@ cv::Mat Resample(const cv::Mat &source, const cv::Matx33d &toSource, cv::Size si
                             cv::BORDER_CONSTANT, cv::Scalar::all(outside));
         return output;
     }
-    TapsByDrift tapsOf(channels);
-    for (int y = 0; y < size.height; y += kTileHeight)
-        for (int x = 0; x < size.width; x += kTileWidth)
-            ResampleTile(source, toSource, outside,
-                         cv::Rect(x, y, kTileWidth, kTileHeight) & cv::Rect({}, size), tapsOf,
-                         output);
+    const auto resample = [&](const cv::Range &rows) { // of tiles
+        TapsByDrift tapsOf(channels);
+        for (int y = rows.start * kTileHeight; y < rows.end * kTileHeight; y += kTileHeight)
+            for (int x = 0; x < size.width; x += kTileWidth)
+                ResampleTile(source, toSource, outside,
+                             cv::Rect(x, y, kTileWidth, kTileHeight) & cv::Rect({}, size), tapsOf,
+                             output);
+    };
+    cv::parallel_for_({0, (size.height + kTileHeight - 1) / kTileHeight}, resample,
+                      cv::getNumThreads());
     return output;
 }
 

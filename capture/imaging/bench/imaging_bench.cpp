@@ -4,7 +4,7 @@
 #include "capture/imaging/cleaning/binarization.h"
 #include "capture/imaging/cleaning/image_process.h"
 #include "capture/imaging/files/jpeg_codec.h"
-#include "capture/imaging/pages/cut_page.h"
+#include "capture/imaging/pages/page_search.h"
 #include "testkit/pages/photograph.h"
 #include "testkit/pages/print.h"
 
@@ -52,7 +52,7 @@ cv::RotatedRect Page()
 template <typename Operation>
 void Repeat(benchmark::State &state, Operation operation)
 {
-    Photograph();
+    operation(); // the first one draws the photograph and reads the trained maps
     for (auto _ : state)
         benchmark::DoNotOptimize(operation());
 }
@@ -67,15 +67,18 @@ void DecodeJpegBare(benchmark::State &state)
     Repeat(state, [] { return cv::imdecode(Jpeg(), cv::IMREAD_COLOR); });
 }
 
+unsigned long SizeAsJpeg(const cv::Mat &picture)
+{
+    unsigned char *buffer = nullptr;
+    unsigned long size = 0;
+    CSaveImageAsJPG().SaveImage(&buffer, &size, picture, 200, 200, 90);
+    free(buffer);
+    return size;
+}
+
 void EncodeJpeg(benchmark::State &state)
 {
-    Repeat(state, [] {
-        unsigned char *buffer = nullptr;
-        unsigned long size = 0;
-        CSaveImageAsJPG().SaveImage(&buffer, &size, Photograph(), 200, 200, 90);
-        free(buffer);
-        return size;
-    });
+    Repeat(state, [] { return SizeAsJpeg(Photograph()); });
 }
 
 void EncodeJpegBare(benchmark::State &state)
@@ -186,14 +189,23 @@ void CleanBlackEdges(benchmark::State &state)
     });
 }
 
+// As the button for white paper does it.
 void CaptureOnePage(benchmark::State &state)
 {
     Repeat(state, [] {
         cv::Mat page, result;
-        CCutPage().CutRectangularPage(Photograph(), page, 8.0, 9, 3, 0, 0.2f);
+        PageSearch::CutStraight(CSaveImageAsJPG().DecodeImage(Jpeg().data(), Jpeg().size()), page,
+                                0);
         CImageProcess().GrayStretchEx(page, result, 200, 255, 90, ePageDocument);
-        return CSaveImageAsJPG().SaveImage("/tmp/imaging-bench.jpg", result, 200, 200, 90);
+        CCutPage().PadBlackEdgeRegion(result, true, 0.01f, 21, ePageDocument);
+        return SizeAsJpeg(result);
     });
+}
+
+void CaptureOnePageBare(benchmark::State &state)
+{
+    Repeat(state,
+           [] { return SizeAsJpeg(CSaveImageAsJPG().DecodeImage(Jpeg().data(), Jpeg().size())); });
 }
 
 } // namespace
@@ -215,3 +227,4 @@ MEASURE(RemoveShadow);
 MEASURE(RemoveShadowBare);
 MEASURE(CleanBlackEdges);
 MEASURE(CaptureOnePage);
+MEASURE(CaptureOnePageBare);

@@ -103,18 +103,27 @@ cv::Mat FlatGrid::Flatten(const cv::Mat &photograph, cv::Range columns) const
         first.at<cv::Vec3f>(i) = upper + (lower - upper) * (0.5 / m_rows);
         growth.at<cv::Vec3f>(i) = (lower - upper) / m_rows;
     }
-    cv::Mat map(m_rows, columns.size(), CV_32FC2), flat;
-    for (int y = 0; y < m_rows; y++) {
-        cv::Vec2f *row = map.ptr<cv::Vec2f>(y);
-        const cv::Vec3f *start = first.ptr<cv::Vec3f>(), *step = growth.ptr<cv::Vec3f>();
-        const float down = static_cast<float>(y);
-        for (int x = 0; x < map.cols; x++) {
-            const float part = 1 / (start[x][2] + step[x][2] * down);
-            row[x][0] = (start[x][0] + step[x][0] * down) * part;
-            row[x][1] = (start[x][1] + step[x][1] * down) * part;
+    cv::Mat flat(m_rows, columns.size(), photograph.type());
+    constexpr int strip = 32; // rows: where they lie takes more memory than they do
+    cv::parallel_for_({0, (m_rows + strip - 1) / strip}, [&](const cv::Range &strips) {
+        cv::Mat places;
+        for (int i = strips.start; i < strips.end; i++) {
+            const int top = i * strip;
+            cv::Mat rows = flat.rowRange(top, std::min(top + strip, m_rows));
+            places.create(rows.size(), CV_32FC2);
+            for (int y = 0; y < rows.rows; y++) {
+                cv::Vec2f *row = places.ptr<cv::Vec2f>(y);
+                const cv::Vec3f *start = first.ptr<cv::Vec3f>(), *step = growth.ptr<cv::Vec3f>();
+                const float down = static_cast<float>(top + y);
+                for (int x = 0; x < places.cols; x++) {
+                    const float part = 1 / (start[x][2] + step[x][2] * down);
+                    row[x][0] = (start[x][0] + step[x][0] * down) * part;
+                    row[x][1] = (start[x][1] + step[x][1] * down) * part;
+                }
+            }
+            cv::remap(photograph, rows, places, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
         }
-    }
-    cv::remap(photograph, flat, map, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    });
     return flat;
 }
 

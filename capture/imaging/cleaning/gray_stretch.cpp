@@ -116,9 +116,12 @@ cv::Mat StretchColour(const cv::Mat &source, const PaperLight &light, const Gain
                       const Paper &paper)
 {
     cv::Mat target(source.size(), source.type());
-    for (int y = 0; y < source.rows; y++)
-        StretchColourRow(source.ptr(y), light.brightness.ptr(y), light.isPrint.ptr(y),
-                         target.ptr(y), source.cols, gains, paper);
+    cv::parallel_for_({0, source.rows}, [&](const cv::Range &rows) {
+        for (int y = rows.start; y < rows.end; y++)
+            StretchColourRow(source.ptr(y), light.brightness.ptr(y),
+                             light.isPrint.ptr(y * light.isPrint.rows / source.rows), target.ptr(y),
+                             source.cols, gains, paper);
+    });
     return target;
 }
 

@@ -13,34 +13,69 @@
 namespace
 {
 
-struct Cell
+constexpr int across = 4, samples = across * across; // of a cell: they tell as much as all pixels
+
+// Where the samples lie, along one side of the picture.
+std::vector<int> PlaceSamples(int length, int cells)
 {
-    uchar brightness; // of the pixel that most others are darker than
-    cv::Vec3b paper;  // the mean colour of that and the brighter ones
-    bool isWritten;
+    std::vector<int> places;
+    for (int cell = 0; cell < cells; cell++) {
+        const int from = cell * length / cells, to = (cell + 1) * length / cells;
+        for (int i = 0; i < across; i++)
+            places.push_back(from + (i * 2 + 1) * (to - from) / (across * 2));
+    }
+    return places;
+}
+
+struct Cells
+{
+    cv::Mat brightness; // of the pixel that most others are darker than
+    cv::Mat paper;      // the mean colour of that and the brighter ones
+    cv::Mat isWritten;
 };
 
-Cell MeasureCell(const cv::Mat &value, const cv::Mat &picture, const cv::Rect &cell)
+Cells SampleCells(const cv::Mat &value, const cv::Mat &picture, cv::Size size)
 {
-    constexpr int across = 4, samples = across * across; // tell as much as all pixels
-    constexpr double ink = 0.75;                         // of the paper's brightness
-    using Sample = std::pair<uchar, cv::Point>;
-    const auto isDarker = [](const Sample &a, const Sample &b) { return a.first < b.first; };
-    std::array<Sample, samples> pixels;
+    constexpr double ink = 0.75; // of the paper's brightness
+    const std::vector<int> xs = PlaceSamples(value.cols, size.width),
+                           ys = PlaceSamples(value.rows, size.height);
+    // All cells at once: their brightest samples so far, each with its number in the last bits.
+    std::array<cv::Mat, samples / 5 + 1> brightest;
+    for (cv::Mat &sample : brightest)
+        sample = cv::Mat::zeros(size, CV_16U);
+    cv::Mat next(size, CV_16U), darker, darkest(size, CV_16U, cv::Scalar(256 * samples));
     for (int i = 0; i < samples; i++) {
-        const cv::Point point(cell.x + (i % across * 2 + 1) * cell.width / (across * 2),
-                              cell.y + (i / across * 2 + 1) * cell.height / (across * 2));
-        pixels[static_cast<size_t>(i)] = {value.at<uchar>(point), point};
+        for (int y = 0; y < size.height; y++) {
+            const uchar *row = value.ptr(ys[static_cast<size_t>(y * across + i / across)]);
+            for (int x = 0; x < size.width; x++)
+                next.at<ushort>(y, x) = static_cast<ushort>(
+                    row[xs[static_cast<size_t>(x * across + i % across)]] * samples + i);
+        }
+        cv::min(darkest, next, darkest);
+        for (cv::Mat &sample : brightest) {
+            cv::min(sample, next, darker);
+            cv::max(sample, next, sample);
+            std::swap(next, darker);
+        }
     }
-    const auto paper = pixels.begin() + samples * 4 / 5;
-    std::nth_element(pixels.begin(), paper, pixels.end(), isDarker);
-    const auto darkest = std::min_element(pixels.begin(), paper, isDarker);
-    cv::Vec3i sum;
-    for (auto pixel = paper; pixel != pixels.end(); pixel++)
-        sum += picture.channels() == 1 ? cv::Vec3b::all(pixel->first)
-                                       : picture.at<cv::Vec3b>(pixel->second);
-    return {paper->first, sum / static_cast<int>(pixels.end() - paper),
-            darkest->first < ink * paper->first};
+    Cells cells{cv::Mat(size, CV_8U), cv::Mat(size, CV_8UC3), cv::Mat(size, CV_8U)};
+    for (int y = 0; y < size.height; y++)
+        for (int x = 0; x < size.width; x++) {
+            cv::Vec3i sum;
+            for (const cv::Mat &sample : brightest) {
+                const int i = sample.at<ushort>(y, x) % samples;
+                const cv::Point at(xs[static_cast<size_t>(x * across + i % across)],
+                                   ys[static_cast<size_t>(y * across + i / across)]);
+                sum += picture.channels() == 1 ? cv::Vec3b::all(picture.at<uchar>(at))
+                                               : picture.at<cv::Vec3b>(at);
+            }
+            const int paper = brightest.back().at<ushort>(y, x) / samples;
+            cells.brightness.at<uchar>(y, x) = static_cast<uchar>(paper);
+            cells.paper.at<cv::Vec3b>(y, x) = sum / static_cast<int>(brightest.size());
+            cells.isWritten.at<uchar>(y, x) =
+                darkest.at<ushort>(y, x) / samples < ink * paper ? 255 : 0;
+        }
+    return cells;
 }
 
 cv::Mat FullyLit(const cv::Mat &colours, const cv::Mat &brightness)
@@ -150,25 +185,14 @@ cv::Mat CloseWriting(const cv::Mat &unclosed)
 PageCells MeasureCells(const cv::Mat &value, const cv::Mat &picture, int columns)
 {
     const int rows = std::max(1, cvRound(static_cast<double>(value.rows) * columns / value.cols));
+    const Cells cells = SampleCells(value, picture, {columns, rows});
     PageCells page;
-    page.isWritten.create(rows, columns, CV_8U);
-    cv::Mat colours(rows, columns, CV_8UC3), brightness(rows, columns, CV_8U);
-    for (int y = 0; y < rows; y++)
-        for (int x = 0; x < columns; x++) {
-            const cv::Point from(x * value.cols / columns, y * value.rows / rows);
-            const cv::Point to((x + 1) * value.cols / columns, (y + 1) * value.rows / rows);
-            const Cell cell = MeasureCell(value, picture, {from, to});
-            brightness.at<uchar>(y, x) = cell.brightness;
-            colours.at<cv::Vec3b>(y, x) = cell.paper;
-            page.isWritten.at<uchar>(y, x) = cell.isWritten ? 255 : 0;
-        }
+    page.isWritten = cells.isWritten;
     page.isLettered = WithoutRules(page.isWritten);
-    page.tint = FullyLit(colours, BrightestChannel(colours));
-    page.unclosed = brightness;
-    page.brightness = CloseWriting(brightness);
-    page.isPaperColour = FindPaperColour(page, cv::Mat(page.tint.size(), CV_8U, cv::Scalar(255)));
+    page.tint = FullyLit(cells.paper, BrightestChannel(cells.paper));
+    page.unclosed = cells.brightness;
+    page.brightness = CloseWriting(cells.brightness);
     ShowStep("brightness between the writing", page.brightness);
-    ShowStep("the paper's colour", page.isPaperColour);
     return page;
 }
 
@@ -192,7 +216,9 @@ cv::Mat FindPaperColour(const PageCells &page, const cv::Mat &ground)
     const cv::Mat isLike = difference <= darker + noise + alike,
                   isAround = (difference <= 2 * darker + alikeAround) & (darker > 0) &
                              (steps <= darker / 2 + step);
-    return isLike | KeepPartsWith(isLike, isLike | isAround);
+    const cv::Mat isPaper = isLike | KeepPartsWith(isLike, isLike | isAround);
+    ShowStep("the paper's colour", isPaper);
+    return isPaper;
 }
 
 cv::Mat Widened(const cv::Mat &cells, int reach)

@@ -6,9 +6,9 @@
 struct PageCells
 {
     cv::Mat brightness;
-    cv::Mat unclosed; // the same with thick letters, and with thin shadows
-    cv::Mat tint;     // the colour as if fully lit, CV_8UC3
-    cv::Mat isPaperColour;
+    cv::Mat unclosed;      // the same with thick letters, and with thin shadows
+    cv::Mat tint;          // the colour as if fully lit, CV_8UC3
+    cv::Mat isPaperColour; // not measured with the others: see FindPaperColour
     cv::Mat isWritten;
     cv::Mat isLettered; // written, but not ruled
 };

@@ -11,8 +11,10 @@
 struct PaperLight
 {
     cv::Mat brightness; // CV_8U
-    cv::Mat isPrint;    // CV_8U: pictures and tinted areas, not what is written on bare paper
-    cv::Vec3b colour;   // of the paper, as if fully lit
+    // CV_8U: pictures and tinted areas, not what is written on bare paper. As wide as the page, but
+    // each row stands for several.
+    cv::Mat isPrint;
+    cv::Vec3b colour; // of the paper, as if fully lit
     // Shares of that by the brightness: shadows have the colour of the room, not of the lamp.
     std::array<cv::Vec3f, 256> tints;
     bool isPaper = true;           // and becomes white

@@ -110,11 +110,13 @@ std::array<SheetEdge, 4> FindSheetEdges(const cv::Mat &cut)
 {
     std::array<SheetEdge, 4> edges;
     const double scale = std::min(1.0, longerSide / std::max(cut.cols, cut.rows));
-    const cv::Mat small = Shrink(cut, scale);
+    const cv::Mat small = WithoutOpacity(Shrink(cut, scale));
     if (std::min(small.cols, small.rows) < 5 * room)
         return edges;
     cv::Mat roomy;
     cv::medianBlur(small, roomy, 3);
+    if (roomy.channels() == 1)
+        cv::cvtColor(roomy, roomy, cv::COLOR_GRAY2BGR);
     cv::copyMakeBorder(roomy, roomy, room, room, room, room, cv::BORDER_REPLICATE);
     const double width = small.cols, height = small.rows, near = room - 0.5;
     const double right = near + width, bottom = near + height;
@@ -122,15 +124,14 @@ std::array<SheetEdge, 4> FindSheetEdges(const cv::Mat &cut)
                                          {{near, bottom}, {1, 0}, {0, -1}, width, height},
                                          {{near, near}, {0, 1}, {1, 0}, height, width},
                                          {{right, near}, {0, 1}, {-1, 0}, height, width}}};
-    cv::Mat colours = roomy;
-    if (roomy.channels() == 1)
-        cv::cvtColor(roomy, colours, cv::COLOR_GRAY2BGR);
+    const cv::Point inner(room + cvCeil(deepest * width), room + cvCeil(deepest * height));
+    const cv::Rect middle(inner, cv::Point(roomy.size()) - inner);
     std::array<double, 4> strongest{};
-    for (const StraightLine &line : LineFinder(roomy).Find(60))
+    for (const StraightLine &line : LineFinder(roomy, middle).Find(30))
         for (size_t i = 0; i < 4; i++) {
             const SheetEdge edge = EdgeAt(line, borders[i], scale);
             if (!edge.wasFound || line.Strength() <= strongest[i] ||
-                HasPaperOutside(colours, edge, borders[i], scale))
+                HasPaperOutside(roomy, edge, borders[i], scale))
                 continue;
             strongest[i] = line.Strength();
             edges[i] = edge;

@@ -15,13 +15,11 @@ struct SidesInView
     {
         constexpr double leastHeight = 20, leastClear = 0.9;
         constexpr double faintHeight = 8, partlyClear = 0.6; // fingers may lie over it
-        cv::Mat smooth;
-        cv::blur(picture, smooth, {3, 3});
         for (size_t i = 0; i < 4; i++) {
             const cv::Point2f from = sheet.corners[i], to = sheet.corners[(i + 1) % 4];
             if (!IsInView(picture.size(), from, to))
                 continue;
-            const SideStep step = StepAlong(smooth, from, to);
+            const SideStep step = StepAlong(picture, from, to);
             all++;
             seen += step.height >= faintHeight && step.clear >= partlyClear;
             clear += step.height >= leastHeight && step.clear >= leastClear;

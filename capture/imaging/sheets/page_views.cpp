@@ -44,13 +44,17 @@ cv::Mat ToLikeliness(const cv::Mat &odds)
     return 1 / (1 + likeliness);
 }
 
-// Along its edge any sheet is unsure; here it's more than that.
+// A cell on the edge of a sheet is half of it, but has both sheet and desk beside it. Others
+// shouldn't be unsure.
 bool IsInDoubt(const Odds &odds)
 {
-    constexpr double usual = 2.2;
-    const cv::Mat likeliness = ToLikeliness(odds.sheet);
-    const double doubt = 4 * (cv::sum(likeliness)[0] - likeliness.dot(likeliness));
-    return doubt > usual * std::sqrt(std::max(1.0, cv::sum(likeliness)[0]));
+    constexpr double much = 0.2;
+    const cv::Mat likeliness = ToLikeliness(odds.sheet), beside = cv::Mat::ones(3, 3, CV_8U);
+    cv::Mat most, least;
+    cv::dilate(likeliness, most, beside);
+    cv::erode(likeliness, least, beside);
+    const cv::Mat doubt = 4 * likeliness.mul(1 - likeliness).mul(1 - most + least);
+    return cv::sum(doubt)[0] > much * std::sqrt(std::max(1.0, cv::sum(likeliness)[0]));
 }
 
 // From the places of a picture to those of another one.

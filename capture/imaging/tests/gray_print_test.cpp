@@ -112,8 +112,9 @@ TEST(GrayPrint, IsNotSeenInTheFacetOfACrumpledPage)
     light(cv::Rect(0, 0, 120, 460)).setTo(cv::Scalar::all(190));
     cv::GaussianBlur(light, light, {}, 1);
     const cv::Mat page = Photographed(Times(print, light)), value = Green(page);
-    const PageCells cells = MeasureCells(value, page, 140);
+    PageCells cells = MeasureCells(value, page, 140);
     cv::resize(Green(light) > 220, ground, cells.brightness.size()); // as a map may see it
+    cells.isPaperColour = FindPaperColour(cells, ground);
     EXPECT_GT(Share(FindLitSheet(value, cells, ground), ground == 0), 0.8);
 }
 

@@ -253,6 +253,19 @@ TEST(BookTest, APageInALampsShadowIsBlackOnWhite)
     EXPECT_LT(cv::countNonZero(dark != lit), 0.15 * cv::countNonZero(~lit));
 }
 
+// Their edges are a gray rim beside the paper, and the page's own edge a darker line in it.
+TEST(BookTest, TheLeavesUnderAPageAreNoLineInBlackAndWhite)
+{
+    const cv::Mat print = 0.8 * Print(2, false);
+    cv::Mat seen = print.clone(), page = print.clone();
+    const int rim[] = {159, 147, 141, 149, 160, 168, 180, 191};
+    for (int y = 0; y < 8; y++)
+        seen.row(y).colRange(100, seen.cols - 100) = cv::Scalar::all(rim[y]);
+    CDewarpImage().Binarize(seen, -1, 0.1f, 20);
+    CDewarpImage().Binarize(page, -1, 0.1f, 20);
+    EXPECT_EQ(cv::countNonZero(seen != page), 0);
+}
+
 // A page that is one photograph, or lies in a lamp's shadow, is a page all the same.
 TEST(BookTest, BothPagesComeOutOrThePhotographIsKept)
 {
@@ -959,8 +972,7 @@ TEST(BookTest, SpreadsWithoutColourAreCleanedToo)
     EXPECT_LT(cv::mean(cleaned.colRange(print.cols, cleaned.cols))[0], 200);
 }
 
-// Its even ground must not pass for the paper of both pages.
-TEST(BookTest, WritingBesideAGrayPhotographIsNotBleached)
+cv::Mat WrittenPage()
 {
     cv::Mat print(1400, 1000, CV_8UC3, cv::Scalar(205, 222, 228));
     for (int y = 80; y < 1340; y += 28)
@@ -968,6 +980,23 @@ TEST(BookTest, WritingBesideAGrayPhotographIsNotBleached)
                     "the paper lies under the light of the camera all day and the words stay",
                     {60, y}, cv::FONT_HERSHEY_COMPLEX, 0.66, cv::Scalar::all(90), 1, cv::LINE_AA);
     cv::GaussianBlur(print, print, {}, 0.8);
+    return print;
+}
+
+// Neither as outlines, nor one word paler than the next.
+TEST(BookTest, LettersOfACleanedPageAreAsPhotographed)
+{
+    const cv::Mat print = WrittenPage();
+    const cv::Mat cleaned = WithoutBackground(print, print).colRange(0, print.cols);
+    cv::Mat likeness;
+    cv::matchTemplate(cleaned, print, likeness, cv::TM_CCOEFF_NORMED);
+    EXPECT_GT(likeness.at<float>(0), 0.98);
+}
+
+// Its even ground must not pass for the paper of both pages.
+TEST(BookTest, WritingBesideAGrayPhotographIsNotBleached)
+{
+    const cv::Mat print = WrittenPage();
     cv::Mat photograph(print.size(), CV_8UC3, cv::Scalar(94, 103, 105)); // of coins
     for (int y = 250; y < photograph.rows; y += 330)
         for (int x = 80; x < photograph.cols; x += 260)
