@@ -78,7 +78,7 @@ cv::Rect PlaceAround(const cv::Rect2f &trace, const CloseView &view)
             size.width, size.height};
 }
 
-// In the photograph's pixels, as far as they lie in that place: beyond it nothing is known.
+// In the photograph's pixels, as far as they lie in it.
 std::vector<cv::Point2f> FindPapers(const CloseView &view, const cv::Rect &place,
                                     const Sheet &sheet)
 {
@@ -93,9 +93,9 @@ std::vector<cv::Point2f> FindPapers(const CloseView &view, const cv::Rect &place
             continue;
         std::vector<cv::Point2f> outline;
         for (const cv::Point2f &corner : *found)
-            outline.push_back(near.part.PlaceOf(corner));
-        for (const cv::Point2f &corner : CommonPart(outline, FrameOf(place.size())))
-            papers.push_back(corner + near.corner);
+            outline.push_back(near.part.PlaceOf(corner) + near.corner);
+        outline = CommonPart(outline, FrameOf(view.photograph.size()));
+        papers.insert(papers.end(), outline.begin(), outline.end());
     }
     return papers;
 }
