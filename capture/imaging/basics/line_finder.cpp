@@ -52,14 +52,12 @@ struct Peak
 class Votes
 {
 public:
-    Votes(const EdgeMap &edges, cv::Size picture, const cv::Rect &part)
+    Votes(const EdgeMap &edges, cv::Size picture)
         : m_reach(static_cast<int>(std::hypot(picture.width, picture.height)) / distanceStep + 2),
           m_centre(picture.width * 0.5, picture.height * 0.5),
           m_votes(cv::Mat::zeros(directions, 2 * m_reach, CV_16U))
     {
         for (const cv::Point &point : edges.points) {
-            if (!part.contains(point))
-                continue;
             const int direction = edges.direction.at<uchar>(point) - 1;
             const auto weight = static_cast<ushort>(WeightOf(edges.strength.at<short>(point)));
             for (int i = direction - votingSpread; i <= direction + votingSpread; i++) {
@@ -115,17 +113,8 @@ bool IsSameLine(const StraightLine &known, const StraightLine &line)
 
 std::vector<StraightLine> LineFinder::Find(size_t atMost) const
 {
-    std::vector<StraightLine> lines = FindIn({{}, m_picture.size()}, atMost);
-    std::sort(lines.begin(), lines.end(), [](const StraightLine &a, const StraightLine &b) {
-        return a.Strength() > b.Strength();
-    });
-    return lines;
-}
-
-std::vector<StraightLine> LineFinder::FindIn(const cv::Rect &part, size_t atMost) const
-{
     constexpr int sector = 15; // degrees: the grain of a desk must leave room for other directions
-    const Votes votes(m_edges, m_picture.size(), part);
+    const Votes votes(m_edges, m_picture.size());
     std::array<size_t, directions / sector> alike{};
     std::vector<StraightLine> lines;
     size_t tries = 8 * atMost; // what is left then is short
@@ -151,6 +140,9 @@ std::vector<StraightLine> LineFinder::FindIn(const cv::Rect &part, size_t atMost
         lines.push_back(std::move(line));
         alike[peak.direction / sector]++;
     }
+    std::sort(lines.begin(), lines.end(), [](const StraightLine &a, const StraightLine &b) {
+        return a.Strength() > b.Strength();
+    });
     return lines;
 }
 

@@ -20,8 +20,6 @@ public:
     }
 
     std::vector<StraightLine> Find(size_t atMost) const; // the strongest come first
-    // Those that have edges in a part of the picture. They are measured all along.
-    std::vector<StraightLine> FindIn(const cv::Rect &part, size_t atMost) const;
     // The line moved exactly onto the strongest edges between two positions.
     StraightLine Refine(StraightLine line, double from, double to) const;
 

@@ -1,11 +1,9 @@
 #include "capture/imaging/sheets/overhangs.h"
 
 #include "capture/imaging/basics/geometry.h"
-#include "capture/imaging/basics/line_finder.h"
 #include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/sheets/held_down.h"
 #include "capture/imaging/sheets/mapped_sheet.h"
-#include "capture/imaging/sheets/sheet_grid.h"
 
 #include <algorithm>
 #include <optional>
@@ -14,28 +12,6 @@ namespace
 {
 
 using Corners = PageMap::Corners;
-
-constexpr double leastOverSheet = 0.02; // of a paper: else it only lies beside
-
-// No paper is that narrow, but rulers and pens are; only a part of them may have been found.
-bool IsRuler(const Corners &outline, const Sheet &sheet)
-{
-    constexpr float widest = 0.14f; // of the sheet's width
-    const cv::Size2f size = MinAreaRect(outline).size, page = MinAreaRect(sheet.corners).size;
-    return std::min(size.width, size.height) < widest * std::min(page.width, page.height);
-}
-
-// With room for all of a paper that the map knows but a part of.
-cv::Rect Around(const PageMap &paper)
-{
-    constexpr int room = 8; // cells
-    const std::vector<cv::Point2f> region = paper.Region();
-    if (region.empty())
-        return {};
-    const int margin = cvRound(room * paper.CellSize());
-    const cv::Rect box = cv::boundingRect(region);
-    return {box.x - margin, box.y - margin, box.width + 2 * margin, box.height + 2 * margin};
-}
 
 // Hands lie over the edge too.
 bool IsSkin(const cv::Mat &picture, const PageMap &paper)
@@ -50,37 +26,18 @@ bool IsSkin(const cv::Mat &picture, const PageMap &paper)
     return cv::mean(pagecam::FindSkin(picture(box)), inside(box))[0] > mostOfIt * 255;
 }
 
-bool LiesOver(const Sheet &sheet, const Corners &paper)
+// Its shape on the map tells a paper, edges nearby tell exactly where it ends.
+std::optional<Corners> FindPaper(const cv::Mat &picture, const PageMap &paper)
 {
-    const std::vector<cv::Point2f> outline(paper.begin(), paper.end());
-    return CommonArea({sheet.corners.begin(), sheet.corners.end()}, outline) >
-           leastOverSheet * cv::contourArea(outline);
-}
-
-// Clear edges all around tell a paper, even where the map shows but a trace of it. Without them its
-// shape on the map must.
-std::optional<Corners> FindPaper(const cv::Mat &picture, const LineFinder &lines,
-                                 const Sheet &sheet, const PageMap &paper)
-{
-    constexpr size_t mostLines = 50;
-    constexpr double likePaper = 0.5; // pens and shadows hardly look like one
+    // Pens and shadows hardly look like a paper. What may as well be a part of the sheet must do so
+    // plainly.
+    const double likePaper = paper.IsOverEdge() ? 0.5 : 0.9;
     constexpr double likeNoHand = 0.88;
-    constexpr double trace = 0.06;
     // What agrees less than that is print, or the sheet below.
     constexpr double mostLoss = 0.2;
     const Corners rough = FitToMap(paper);
     const double agreement = paper.Agreement(rough);
-    if (agreement < likeNoHand && IsSkin(picture, paper))
-        return {};
-    const bool isTold = agreement >= likePaper && paper.IsOverEdge() &&
-                        paper.Enclosed(sheet.corners) > leastOverSheet;
-    SheetCandidate clearest;
-    const std::vector<StraightLine> nearby = lines.FindIn(Around(paper), mostLines);
-    for (const SheetGrid &grid : SheetGrid::OfAll(nearby, picture.size()))
-        grid.FindTraced(paper, isTold ? agreement - mostLoss : trace, clearest);
-    if (clearest.score > 0 && LiesOver(sheet, clearest.sheet.corners))
-        return clearest.sheet.corners;
-    if (!isTold)
+    if (agreement < likePaper || (agreement < likeNoHand && IsSkin(picture, paper)))
         return {};
     return FindMappedSheet(picture, paper, agreement - mostLoss).value_or(Sheet{rough, {}}).corners;
 }
@@ -94,7 +51,6 @@ struct NearView
                         longerSide / static_cast<float>(std::max(place.width, place.height)))},
           corner(place.tl()),
           picture(WithoutWriting(Shrink(part.photograph, part.scale))),
-          lines(picture),
           map(PageMap(part.photograph).Scaled(part.scale))
     {
     }
@@ -103,7 +59,6 @@ struct NearView
     const CloseView part;
     const cv::Point2f corner; // in the photograph
     const cv::Mat picture;    // small and free of writing
-    const LineFinder lines;
     const PageMap map;
 };
 
@@ -133,8 +88,8 @@ std::vector<cv::Point2f> FindPapers(const CloseView &view, const cv::Rect &place
         corner = ShrinkPoint(view.PlaceOf(corner) - near.corner, near.part.scale);
     std::vector<cv::Point2f> papers;
     for (const PageMap &paper : near.map.PapersOverEdge(below.corners)) {
-        const std::optional<Corners> found = FindPaper(near.picture, near.lines, below, paper);
-        if (!found || IsRuler(*found, below))
+        const std::optional<Corners> found = FindPaper(near.picture, paper);
+        if (!found)
             continue;
         std::vector<cv::Point2f> outline;
         for (const cv::Point2f &corner : *found)

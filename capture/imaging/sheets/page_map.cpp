@@ -89,13 +89,22 @@ cv::Mat PageMap::OverEdge(const Corners &outline) const
     return cv::max(papers, m_overEdge);
 }
 
+// Where such a sheet lies, or nearly: what begins farther away is another one.
+cv::Mat PageMap::CellsAt(const Corners &outline) const
+{
+    constexpr int near = 3;
+    cv::Mat atSheet = cv::Mat::zeros(m_likeliness.size(), CV_8U);
+    FillContour(atSheet, CellsOf(outline), 255);
+    cv::dilate(atSheet, atSheet, cv::Mat::ones(near, near, CV_8U));
+    return atSheet;
+}
+
 std::vector<cv::Rect2f> PageMap::TracesOverEdge(const Corners &outline) const
 {
     constexpr double trace = 0.4;
-    constexpr int fewestCells = 3, near = 5; // what lies farther away is another sheet
-    cv::Mat atSheet = cv::Mat::zeros(m_likeliness.size(), CV_8U), parts, boxes, centres;
-    FillContour(atSheet, CellsOf(outline), 255);
-    cv::dilate(atSheet, atSheet, cv::Mat::ones(near, near, CV_8U));
+    constexpr int fewestCells = 3;
+    const cv::Mat atSheet = CellsAt(outline);
+    cv::Mat parts, boxes, centres;
     const int count =
         cv::connectedComponentsWithStats(OverEdge(outline) > trace, parts, boxes, centres);
     std::vector<cv::Rect2f> found;
@@ -111,20 +120,20 @@ std::vector<cv::Rect2f> PageMap::TracesOverEdge(const Corners &outline) const
     return found;
 }
 
-std::vector<PageMap> PageMap::PapersOverEdge(const Corners &outline) const
+std::vector<PageMap> PageMap::Apart(const cv::Mat &sheets, const cv::Mat &at) const
 {
     constexpr int fewestCells = 6;
-    const cv::Mat papers = OverEdge(outline);
     cv::Mat parts, boxes, centres;
-    const int count = cv::connectedComponentsWithStats(papers > 0.5, parts, boxes, centres);
+    const int count = cv::connectedComponentsWithStats(sheets > 0.5, parts, boxes, centres);
     std::vector<PageMap> found;
     for (int part = 1; part < count; part++) {
         cv::Mat withRim = parts == part;
-        if (boxes.at<int>(part, cv::CC_STAT_AREA) < fewestCells)
+        if (boxes.at<int>(part, cv::CC_STAT_AREA) < fewestCells ||
+            (!at.empty() && cv::countNonZero(withRim & at) == 0))
             continue;
         cv::dilate(withRim, withRim, cv::Mat());
-        cv::Mat alone = cv::Mat::zeros(papers.size(), CV_32F);
-        papers.copyTo(alone, withRim);
+        cv::Mat alone = cv::Mat::zeros(sheets.size(), CV_32F);
+        sheets.copyTo(alone, withRim);
         found.push_back(*this);
         found.back().SetSheet(alone);
     }

@@ -42,13 +42,20 @@ public:
     cv::Mat Likeliness(cv::Size size) const;
     // The papers that seem to lie over the edge of a sheet with that outline: maps on which each is
     // the sheet.
-    std::vector<PageMap> PapersOverEdge(const Corners &outline) const;
+    std::vector<PageMap> PapersOverEdge(const Corners &outline) const
+    {
+        return Apart(OverEdge(outline), CellsAt(outline));
+    }
+    // The same for each of several sheets that lie apart.
+    std::vector<PageMap> Apart() const { return Apart(m_likeliness, {}); }
     // Boxes around what may be a part of one. Such papers are narrow: look from nearer.
     std::vector<cv::Rect2f> TracesOverEdge(const Corners &outline) const;
     bool IsOverEdge() const; // whether such a paper is told from a part of the sheet
 
 private:
     void SetSheet(const cv::Mat &likeliness);
+    std::vector<PageMap> Apart(const cv::Mat &sheets, const cv::Mat &at) const;
+    cv::Mat CellsAt(const Corners &outline) const;
     std::vector<cv::Point> CellsOf(const Corners &outline) const;
     cv::Mat OverEdge(const Corners &outline) const;
     struct Part

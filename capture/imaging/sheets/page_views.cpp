@@ -141,6 +141,7 @@ std::vector<Odds> LookAt(const cv::Mat &picture)
         views.front() = MovedBack(told, straight, size, first);
         // Some of what is printed up to its edge was seen better before.
         views.front().sheet = cv::max(views.front().sheet, first.sheet);
+        views.front().overEdge = cv::max(views.front().overEdge, first.overEdge);
     }
     if (!IsInDoubt(told))
         return views;

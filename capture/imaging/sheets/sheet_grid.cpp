@@ -144,15 +144,15 @@ const SheetGrid::Side &SheetGrid::Parallels::SideOf(size_t line, size_t from, si
 
 // Whether it is the edge of a thing, not a streak in the desk's grain: the colours on either side
 // differ.
-bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to,
-                                       const Clearness &least) const
+bool SheetGrid::Parallels::IsClearSide(size_t line, size_t from, size_t to) const
 {
+    constexpr double leastSeenClearly = 0.6, leastContrast = 18; // the latter in gray levels
     const Side &side = SideOf(line, from, to);
-    if (side.beyond >= longestTail * side.length || side.seen < least.seen * side.length)
+    if (side.beyond >= longestTail * side.length || side.seen < leastSeenClearly * side.length)
         return false;
     double start = crossings[line][from], end = crossings[line][to];
     KeepInside(*lines[line], start, end);
-    return cv::norm(lines[line]->StepBetween(start, end), cv::NORM_INF) >= least.contrast;
+    return cv::norm(lines[line]->StepBetween(start, end), cv::NORM_INF) >= leastContrast;
 }
 
 SheetGrid::SheetGrid(const std::vector<StraightLine> &lines, double direction, cv::Size picture)
@@ -200,45 +200,17 @@ void SheetGrid::FindMapped(const PageMap &map, SheetCandidate &best) const
     });
 }
 
-template <typename Weigh>
-void SheetGrid::FindClear(const Clearness &least, const Weigh &weigh, SheetCandidate &best) const
+void SheetGrid::FindBeside(const std::vector<Sheet> &known, SheetCandidate &best) const
 {
     ForEach([&](const Four &four) {
         const double score = ScoreOf(four);
-        if (score <= best.score || !IsClear(four, least))
+        if (score <= best.score || !IsClear(four))
             return;
         const Sheet sheet = SheetBetween(four);
-        const double weighed = score * weigh(sheet);
-        if (weighed > best.score)
-            best = {weighed, sheet};
+        if (std::none_of(known.begin(), known.end(),
+                         [&sheet](const Sheet &other) { return Overlap(sheet, other); }))
+            best = {score, sheet};
     });
-}
-
-void SheetGrid::FindBeside(const std::vector<Sheet> &known, SheetCandidate &best) const
-{
-    constexpr Clearness amongGrain{0.6, 18}; // the grain of a desk offers many a rectangle
-    FindClear(
-        amongGrain,
-        [&known](const Sheet &sheet) {
-            return std::none_of(known.begin(), known.end(),
-                                [&sheet](const Sheet &other) { return Overlap(sheet, other); });
-        },
-        best);
-}
-
-void SheetGrid::FindTraced(const PageMap &map, double leastAgreement, SheetCandidate &best) const
-{
-    constexpr Clearness whereTraced{0.4, 12};
-    constexpr double leastEnclosed = 0.7; // of what the map shows
-    FindClear(
-        whereTraced,
-        [&map, leastAgreement](const Sheet &sheet) {
-            const double enclosed = map.Enclosed(sheet.corners);
-            return enclosed > leastEnclosed && map.Agreement(sheet.corners) > leastAgreement
-                       ? std::pow(enclosed, 4)
-                       : 0;
-        },
-        best);
 }
 
 // Below 0 when the four lines are no outline at all.
@@ -262,11 +234,11 @@ double SheetGrid::ScoreOf(const Four &four) const
     return seen >= leastSeen * length ? score : -1;
 }
 
-bool SheetGrid::IsClear(const Four &four, const Clearness &least) const
+bool SheetGrid::IsClear(const Four &four) const
 {
     const auto [a, b, c, d] = four;
-    return m_across.IsClearSide(a, c, d, least) && m_across.IsClearSide(b, c, d, least) &&
-           m_along.IsClearSide(c, a, b, least) && m_along.IsClearSide(d, a, b, least);
+    return m_across.IsClearSide(a, c, d) && m_across.IsClearSide(b, c, d) &&
+           m_along.IsClearSide(c, a, b) && m_along.IsClearSide(d, a, b);
 }
 
 Sheet SheetGrid::SheetBetween(const Four &four) const

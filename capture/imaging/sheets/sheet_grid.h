@@ -24,11 +24,9 @@ public:
     static std::vector<SheetGrid> OfAll(const std::vector<StraightLine> &lines, cv::Size picture);
 
     // Each writes the candidate when it knows a better one: the sheet that the map tells, which may
-    // run out of the picture; one that is clear all around and lies beside the known ones; one that
-    // is nearly as clear, of which the map may show but a trace.
+    // run out of the picture; and one that is clear all around and lies beside the known ones.
     void FindMapped(const PageMap &map, SheetCandidate &best) const;
     void FindBeside(const std::vector<Sheet> &known, SheetCandidate &best) const;
-    void FindTraced(const PageMap &map, double leastAgreement, SheetCandidate &best) const;
 
 private:
     // Part of a line that may be the side of a sheet.
@@ -40,13 +38,6 @@ private:
         float score = 0;
     };
 
-    // The least by which a side must be told from the desk.
-    struct Clearness
-    {
-        double seen;     // of its length
-        double contrast; // in gray levels
-    };
-
     // Lines that run alike, and every part of them between two lines that cross them.
     struct Parallels
     {
@@ -55,7 +46,7 @@ private:
         void CrossWith(const Parallels &others);
         void JudgeSides();
         const Side &SideOf(size_t line, size_t from, size_t to) const;
-        bool IsClearSide(size_t line, size_t from, size_t to, const Clearness &least) const;
+        bool IsClearSide(size_t line, size_t from, size_t to) const;
 
         std::vector<StraightLine> outside; // two that lie beyond the picture, where no edge is
         std::vector<const StraightLine *> lines;    // and those two at the end
@@ -68,11 +59,9 @@ private:
 
     template <typename Judge>
     void ForEach(const Judge &judge) const;
-    template <typename Weigh>
-    void FindClear(const Clearness &least, const Weigh &weigh, SheetCandidate &best) const;
     static Side JudgeSide(const StraightLine &line, double from, double to);
     double ScoreOf(const Four &four) const;
-    bool IsClear(const Four &four, const Clearness &least) const;
+    bool IsClear(const Four &four) const;
     Sheet SheetBetween(const Four &four) const;
 
     Parallels m_across, m_along;

@@ -115,6 +115,22 @@ bool IsPartOfDesk(const cv::Mat &picture, const PageMap &map, const Sheet &sheet
            cv::norm(cv::mean(picture, inside) - cv::mean(picture, desk), cv::NORM_INF) < sameColour;
 }
 
+// Unlike things side by side lie apart on the map too. Where it takes sheets for one, clear edges
+// may tell them apart.
+std::vector<Sheet> FindApart(const Desk &desk, const PageMap &map)
+{
+    std::vector<Sheet> sheets;
+    for (const PageMap &part : map.Apart())
+        if (const std::optional<Sheet> sheet = FindMeant(desk, part))
+            sheets.push_back(*sheet);
+    if (sheets.size() < 2)
+        sheets = WithOthers({}, desk);
+    std::stable_sort(sheets.begin(), sheets.end(), [&map](const Sheet &a, const Sheet &b) {
+        return map.Agreement(a.corners) > map.Agreement(b.corners);
+    });
+    return sheets;
+}
+
 std::vector<Sheet> FindMapped(const Desk &desk, const PageMap &map, SideBySide sheetsThere)
 {
     constexpr double leastAgreement = 0.6, surelyOne = 0.9;
@@ -123,10 +139,7 @@ std::vector<Sheet> FindMapped(const Desk &desk, const PageMap &map, SideBySide s
         sheets.push_back(*meant);
     const double asOne = Agreement(sheets, map);
     if (sheetsThere == SideBySide::AreSeveral || asOne < surelyOne) {
-        std::vector<Sheet> apart = WithOthers({}, desk);
-        std::stable_sort(apart.begin(), apart.end(), [&map](const Sheet &a, const Sheet &b) {
-            return map.Agreement(a.corners) > map.Agreement(b.corners);
-        });
+        const std::vector<Sheet> apart = FindApart(desk, map);
         const bool mayBeBetter = apart.size() > 1 || asOne < wellMapped;
         if ((mayBeBetter && Agreement(apart, map) > std::max(leastAgreement, asOne)) ||
             (sheets.empty() && !apart.empty() && IsFaintlyMapped(apart.front(), map)))

@@ -505,7 +505,7 @@ TEST(PageScenes, ANarrowReceiptOnAPlainDeskIsFound)
 
 TEST(PageScenes, OfTwoUnlikeThingsNoneIsCutThrough)
 {
-    for (const unsigned seed : {50210u, 50221u}) {
+    for (const unsigned seed : {50210u, 50221u, 600019u}) {
         const Scene scene = MakeScene("pair", seed, PhotoBox());
         cv::RotatedRect page;
         ASSERT_TRUE(FindPage(scene.picture, page)) << seed;

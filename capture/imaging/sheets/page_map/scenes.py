@@ -120,7 +120,7 @@ def text(dice, area, ink, size=None, fill=1.0):
     height, width = area.shape[:2]
     size = size or dice.between(1.6, 3.6)
     leading = size * dice.between(1.3, 2.2)
-    row, density = leading * 0.3, dice.between(0.45, 0.85)
+    row, density = leading * 0.3, dice.between(0.2, 0.85)
     while row + size < height * fill:
         x, end = 0.0, width * (dice.between(0.2, 0.9) if dice.chance(0.15) else dice.between(0.93, 1))
         while x < end - 2:
@@ -220,6 +220,8 @@ def plan(dice, area, ink):
 def sparse(dice, area, ink):
     """A few things on a large plain ground."""
     height, width = area.shape[:2]
+    if min(height, width) < 8:
+        return
     for _ in range(dice.whole(1, 4)):
         tall, wide = dice.whole(10, max(11, height // 3)), dice.whole(20, max(21, int(width * 0.8)))
         top, left = dice.whole(0, max(0, height - tall)), dice.whole(0, max(0, width - wide))
@@ -451,7 +453,8 @@ def receipt(dice):
     """Tickets and till receipts: narrow and pale, with words on the left and sums on the right."""
     height = dice.whole(150, 340)
     width = int(height / dice.between(1.8, 4.5))
-    page = np.ones((height, width, 3), np.float32) * dice.between(0.8, 1) * (1 - dice.between(0, 0.1) * np.float32([1, 0.4, 0]))
+    tint = dice.colour((0.1, 0.4), (0.75, 1)) if dice.chance(0.25) else 1 - dice.between(0, 0.1) * np.float32([1, 0.4, 0])
+    page = np.ones((height, width, 3), np.float32) * dice.between(0.8, 1) * tint
     ink, edge = np.float32([1, 1, 1]) * dice.between(0.1, 0.5), max(2, int(width * dice.between(0.03, 0.12)))
     top, end = dice.whole(4, max(5, height // 6)), height - dice.whole(3, max(4, height // 4))
     inside = page[top:end, edge:width - edge]
@@ -461,6 +464,8 @@ def receipt(dice):
     text(dice, inside[:, :int(sums * dice.between(0.4, 0.95))], ink, size)
     if dice.chance(0.8):
         text(dice, inside[:, sums:], ink, size)
+    if dice.chance(0.2):
+        rule(dice, inside)
     if dice.chance(0.3):
         deep = min(dice.whole(8, 20), height // 5)
         code(dice, page[end - deep:end, edge:width - edge])
@@ -716,9 +721,16 @@ def desk(dice, height=HEIGHT, width=WIDTH):
     ones = np.ones((height, width, 3), np.float32)
     if TEXTURES and dice.chance(0.2):
         return textured(dice, height, width)
-    if dice.chance(0.1):  # white
-        white = ones * dice.colour((0, 0.07), (0.75, 1))
-        return white * (1 + dice.between(0, 0.02) * dice.clouds(height, width, dice.between(10, 90)))[..., None]
+    if dice.chance(0.25):  # white or pale: laminate, stone, tiles
+        pale = ones * dice.colour((0, 0.1), dice.one_of([(0.75, 1), (0.45, 0.9)]))
+        pale *= (1 + dice.between(0, 0.04) * dice.clouds(height, width, dice.between(10, 90)))[..., None]
+        if dice.chance(0.4):
+            step, joint = dice.between(25, 130), pale.mean() * dice.between(0.2, 0.9)
+            for at in np.arange(dice.between(0, step), width, step):
+                cv2.line(pale, (int(at), 0), (int(at + dice.between(-2, 2)), height), (joint,) * 3, dice.one_of([1, 1, 2]), cv2.LINE_AA)
+            for at in np.arange(dice.between(0, step), height, step):
+                cv2.line(pale, (0, int(at)), (width, int(at + dice.between(-2, 2))), (joint,) * 3, dice.one_of([1, 1, 2]), cv2.LINE_AA)
+        return pale
     base, other = dice.colour((0, 0.7), (0.05, 0.95)), dice.colour((0, 0.7), (0.05, 0.95))
     y, x = np.mgrid[0:height, 0:width].astype(np.float32)
     angle = dice.between(0, math.pi) if dice.chance(0.5) else dice.one_of([0, math.pi / 2]) + dice.between(-0.1, 0.1)
@@ -812,7 +824,7 @@ class Scene:
         move = np.float32([[1, 0, far * math.cos(self.sun)], [0, 1, far * math.sin(self.sun)]])
         shadow = cv2.GaussianBlur(cv2.warpAffine(cover, move, (WIDTH, HEIGHT), borderMode=cv2.BORDER_REPLICATE), (0, 0), 0.5 + height * 0.7)
         if not self.is_drawn:
-            self.picture *= (1 - self.dice.between(0.1, 0.6) * shadow)[..., None]
+            self.picture *= (1 - self.dice.between(0.03, 0.6) * shadow)[..., None]
         self.picture = self.picture * (1 - cover)[..., None] + colours * cover[..., None]
 
     def corners(self, aspect, long_side, centre, angle):
@@ -842,7 +854,7 @@ class Scene:
             y += strength * self.dice.noise(HEIGHT, WIDTH, 70)
             cover, colours = cv2.remap(cover, x, y, cv2.INTER_LINEAR), cv2.remap(colours, x, y, cv2.INTER_LINEAR, borderMode=cv2.BORDER_REPLICATE)
             colours *= (1 + 0.03 * strength * self.dice.noise(HEIGHT, WIDTH, self.dice.between(8, 60)))[..., None]
-        self.lay(cover, colours, height if height is not None else self.dice.between(0, 2.5))
+        self.lay(cover, colours, height if height is not None else self.dice.between(0, self.dice.one_of([0.4, 2.5])))
         return cover
 
     def put_below(self, quad, is_book):
@@ -897,7 +909,7 @@ class Scene:
         dice = self.dice
         other, its_shape = receipt(dice) if dice.chance(0.5) else sheet(dice, is_small=True)
         aspect = other.shape[1] / other.shape[0]
-        longest = 0.55 * math.sqrt(max(aspect, 1 / aspect))
+        longest = 0.7 * math.sqrt(max(aspect, 1 / aspect))
         at, share = dice.whole(0, 3), dice.between(-0.05, 1.05)
         edge = quad[at] + (quad[(at + 1) % 4] - quad[at]) * share
         long_side = math.sqrt(area) * dice.between(0.2, longest)
@@ -917,21 +929,25 @@ class Scene:
         return cover, np.ones((HEIGHT, WIDTH, 3), np.float32) * colour
 
     def put_ruler(self, at):
-        """Pale, wooden or steel, with lines along one edge or both, and numbers."""
-        dice, high, long = self.dice, self.dice.whole(14, 44), self.dice.whole(110, 400)
-        flat = np.ones((high, long, 3), np.float32) * dice.one_of([dice.colour((0, 0.15), (0.6, 1)), dice.colour((0, 0.9), (0.1, 1)), np.float32([0.4, 0.7, 0.85])])
-        ink, step = 0.1 if flat.mean() > 0.4 else 0.9, dice.between(1.5, 4)
-        for number, x in enumerate(np.arange(2, long - 2, step)):
-            deep = int(high * (0.45 if number % 10 == 0 else 0.33 if number % 5 == 0 else 0.22))
-            flat[:deep, int(x)] = ink
-            if number % 10 == 0 and high > 12:
-                flat[int(high * 0.5):int(high * 0.75), int(x):int(x) + 3] *= 0.5
+        """Pale, wooden, steel or clear, with its millimetres along one edge or both, and numbers."""
+        dice, finer = self.dice, 2  # pixels a millimetre
+        long = dice.one_of([150, 200, 300, 300, 500]) * finer
+        high = dice.whole(25 * finer, 25 * finer + long // 12)
+        ground = dice.one_of([dice.colour((0, 0.15), (0.6, 1)), dice.colour((0, 0.15), (0.05, 0.4)), dice.colour((0, 0.9), (0.1, 1)), np.float32([0.4, 0.7, 0.85])])
+        flat, ink, faint = np.ones((high, long, 3), np.float32) * ground, 0.1 if ground.mean() > 0.4 else 0.9, dice.between(0.4, 1)
+        for millimetre, x in enumerate(range(5 * finer, long - 5 * finer, finer)):
+            deep = (6 if millimetre % 10 == 0 else 5 if millimetre % 5 == 0 else 3.5) * finer
+            flat[:int(deep), x] += (ink - flat[:int(deep), x]) * faint
+            if millimetre % 10 == 0:
+                cv2.putText(flat, str(millimetre // 10), (x - 3, 12 * finer), 0, 0.3, (ink,) * 3, 1, cv2.LINE_AA)
         if dice.chance(0.4):
             flat = np.maximum(flat, flat[::-1]) if ink > 0.5 else np.minimum(flat, flat[::-1])
-        angle = dice.between(0, 2 * math.pi)
-        size = dice.between(0.5, 0.9) * WIDTH * long / 400
+        shown = np.ones((high, long), np.float32)
+        if dice.chance(0.2):  # it can be seen through
+            shown[(flat == ground).all(2)] = dice.between(0.1, 0.4)
+        angle, size = dice.between(0, 2 * math.pi), dice.between(0.35, 1.3) * WIDTH * long / 300 / finer
         centre = at + dice.rng.uniform(-0.4, 0.4) * size * np.float32([math.cos(angle), math.sin(angle)])
-        self.put(np.ascontiguousarray(flat), np.ones((high, long), np.float32), self.corners(long / high, size, centre, angle))
+        self.put(np.ascontiguousarray(flat), shown, self.corners(long / high, size, centre, angle))
 
     def thing(self, at):
         """Something from an operator's desk."""

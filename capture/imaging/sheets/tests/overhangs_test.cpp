@@ -14,9 +14,9 @@ using namespace testkit;
 TEST(Overhangs, PapersOverTheEdgeComeAlongWholeAndNoDesk)
 {
     const PhotoBox photos;
-    const std::pair<const char *, unsigned> cases[] = {{"receipt", 7011},    {"corner", 8005},
-                                                       {"corner", 8006},     {"corner", 8092},
-                                                       {"pale-desk", 50201}, {"pale-desk", 50319}};
+    const std::pair<const char *, unsigned> cases[] = {
+        {"receipt", 7011},  {"corner", 8005},     {"corner", 8006},     {"corner", 8092},
+        {"corner", 660019}, {"pale-desk", 50201}, {"pale-desk", 50319}, {"pale-desk", 660013}};
     for (const auto &[kind, seed] : cases) {
         SCOPED_TRACE(kind + std::to_string(seed));
         const Scene scene = MakeScene(kind, seed, photos);
