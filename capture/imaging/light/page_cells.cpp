@@ -27,6 +27,57 @@ std::vector<int> PlaceSamples(int length, int cells)
     return places;
 }
 
+struct SampleGrid
+{
+    SampleGrid(cv::Size picture, cv::Size cells)
+        : xs(PlaceSamples(picture.width, cells.width)),
+          ys(PlaceSamples(picture.height, cells.height))
+    {
+    }
+
+    int Column(int cell, int sample) const
+    {
+        return xs[static_cast<size_t>(cell * across + sample % across)];
+    }
+    int Row(int cell, int sample) const
+    {
+        return ys[static_cast<size_t>(cell * across + sample / across)];
+    }
+
+    const std::vector<int> xs, ys;
+};
+
+// Of every cell, each with its number in the last bits.
+struct RankedSamples
+{
+    std::array<cv::Mat, samples / 5 + 1> brightest;
+    cv::Mat darkest;
+};
+
+// Ranks those of all cells at once, which takes a third of the time.
+RankedSamples RankSamples(const cv::Mat &value, const SampleGrid &grid, cv::Size size)
+{
+    RankedSamples ranked;
+    ranked.darkest = cv::Mat(size, CV_16U, cv::Scalar(256 * samples));
+    for (cv::Mat &sample : ranked.brightest)
+        sample = cv::Mat::zeros(size, CV_16U);
+    cv::Mat next(size, CV_16U), darker;
+    for (int i = 0; i < samples; i++) {
+        for (int y = 0; y < size.height; y++) {
+            const uchar *row = value.ptr(grid.Row(y, i));
+            for (int x = 0; x < size.width; x++)
+                next.at<ushort>(y, x) = static_cast<ushort>(row[grid.Column(x, i)] * samples + i);
+        }
+        cv::min(ranked.darkest, next, ranked.darkest);
+        for (cv::Mat &sample : ranked.brightest) {
+            cv::min(sample, next, darker);
+            cv::max(sample, next, sample);
+            std::swap(next, darker);
+        }
+    }
+    return ranked;
+}
+
 struct Cells
 {
     cv::Mat brightness; // of the pixel that most others are darker than
@@ -37,43 +88,23 @@ struct Cells
 Cells SampleCells(const cv::Mat &value, const cv::Mat &picture, cv::Size size)
 {
     constexpr double ink = 0.75; // of the paper's brightness
-    const std::vector<int> xs = PlaceSamples(value.cols, size.width),
-                           ys = PlaceSamples(value.rows, size.height);
-    // All cells at once: their brightest samples so far, each with its number in the last bits.
-    std::array<cv::Mat, samples / 5 + 1> brightest;
-    for (cv::Mat &sample : brightest)
-        sample = cv::Mat::zeros(size, CV_16U);
-    cv::Mat next(size, CV_16U), darker, darkest(size, CV_16U, cv::Scalar(256 * samples));
-    for (int i = 0; i < samples; i++) {
-        for (int y = 0; y < size.height; y++) {
-            const uchar *row = value.ptr(ys[static_cast<size_t>(y * across + i / across)]);
-            for (int x = 0; x < size.width; x++)
-                next.at<ushort>(y, x) = static_cast<ushort>(
-                    row[xs[static_cast<size_t>(x * across + i % across)]] * samples + i);
-        }
-        cv::min(darkest, next, darkest);
-        for (cv::Mat &sample : brightest) {
-            cv::min(sample, next, darker);
-            cv::max(sample, next, sample);
-            std::swap(next, darker);
-        }
-    }
+    const SampleGrid grid(value.size(), size);
+    const RankedSamples ranked = RankSamples(value, grid, size);
     Cells cells{cv::Mat(size, CV_8U), cv::Mat(size, CV_8UC3), cv::Mat(size, CV_8U)};
     for (int y = 0; y < size.height; y++)
         for (int x = 0; x < size.width; x++) {
             cv::Vec3i sum;
-            for (const cv::Mat &sample : brightest) {
+            for (const cv::Mat &sample : ranked.brightest) {
                 const int i = sample.at<ushort>(y, x) % samples;
-                const cv::Point at(xs[static_cast<size_t>(x * across + i % across)],
-                                   ys[static_cast<size_t>(y * across + i / across)]);
+                const cv::Point at(grid.Column(x, i), grid.Row(y, i));
                 sum += picture.channels() == 1 ? cv::Vec3b::all(picture.at<uchar>(at))
                                                : picture.at<cv::Vec3b>(at);
             }
-            const int paper = brightest.back().at<ushort>(y, x) / samples;
+            const int paper = ranked.brightest.back().at<ushort>(y, x) / samples;
             cells.brightness.at<uchar>(y, x) = static_cast<uchar>(paper);
-            cells.paper.at<cv::Vec3b>(y, x) = sum / static_cast<int>(brightest.size());
+            cells.paper.at<cv::Vec3b>(y, x) = sum / static_cast<int>(ranked.brightest.size());
             cells.isWritten.at<uchar>(y, x) =
-                darkest.at<ushort>(y, x) / samples < ink * paper ? 255 : 0;
+                ranked.darkest.at<ushort>(y, x) / samples < ink * paper ? 255 : 0;
         }
     return cells;
 }
