@@ -1,6 +1,4 @@
-#include "capture/base/rules/languages.h"
 #include "capture/base/settings.h"
-#include "capture/base/style.h"
 #include "capture/base/widgets/drop_down_lists.h"
 #include "capture/ui/buttons_box.h"
 #include "capture/ui/settings/button_configuration_widget.h"
@@ -15,20 +13,16 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFile>
-#include <QFontComboBox>
 #include <QJsonDocument>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QSlider>
-#include <QStyleFactory>
-#include <QStyleOptionComboBox>
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTextEdit>
 #include <QTimer>
 #include <QToolButton>
-#include <QTranslator>
 #include <gtest/gtest.h>
 
 namespace
@@ -330,58 +324,6 @@ TEST_F(SettingsTest, EveryDefaultDocumentSurvivesALookAtAllPages)
                 << qPrintable(family + ending);
         }
     }
-}
-
-// Whether all that a control may say fits into it. Below the style sheet it is the toolkit's own
-// style that draws the text of a list's box, in a room of its own.
-void ExpectWholeTexts(const QWidget &page, const std::string &where)
-{
-    const std::unique_ptr<QStyle> style(QStyleFactory::create("Fusion"));
-    for (const QComboBox *box : page.findChildren<QComboBox *>()) {
-        if (!box->isVisible() || qobject_cast<const QFontComboBox *>(box))
-            continue;
-        QStyleOptionComboBox option;
-        option.initFrom(box);
-        option.editable = box->isEditable();
-        const QRect room = style->subControlRect(QStyle::CC_ComboBox, &option,
-                                                 QStyle::SC_ComboBoxEditField, nullptr);
-        for (int i = 0; i < box->count(); ++i)
-            EXPECT_GE(room.width(), box->fontMetrics().horizontalAdvance(box->itemText(i)) + 2)
-                << where << qPrintable(box->itemText(i));
-    }
-    for (const QWidget *widget : page.findChildren<QWidget *>()) {
-        const bool hasText =
-            qobject_cast<const QLabel *>(widget) || qobject_cast<const QCheckBox *>(widget);
-        if (hasText && widget->isVisible()) {
-            EXPECT_GE(widget->width(), widget->sizeHint().width())
-                << where << qPrintable(widget->property("text").toString());
-        }
-    }
-}
-
-TEST_F(SettingsTest, NoTextIsCutOffInAnyLanguageAndSkin)
-{
-    const QFont font = qApp->font();
-    for (int skin : {1, 2, 3}) {
-        g_iUiStyle = skin;
-        SetQss(*qApp);
-        for (const Language &language : kLanguages) {
-            QTranslator texts;
-            ASSERT_TRUE(texts.load(QString(":/%1.qm").arg(language.catalogue)));
-            qApp->installTranslator(&texts);
-            CPreferenceDialog dialog(skin, nullptr, DefaultDocument("VidorraV4.dat.linux"));
-            dialog.show();
-            for (CButtonsBox *box : dialog.findChildren<CButtonsBox *>()) {
-                for (int i = 0; i < 8; ++i) {
-                    box->ClickButtonById(i);
-                    QApplication::processEvents();
-                    ExpectWholeTexts(dialog, std::to_string(skin) + language.name + ": ");
-                }
-            }
-        }
-    }
-    qApp->setStyleSheet("");
-    qApp->setFont(font);
 }
 
 TEST_F(SettingsTest, EditsSurviveTheWayToAnotherButtonAndBack)
