@@ -80,9 +80,9 @@ void ZFilePathSelector::resizeEvent(QResizeEvent *event)
 
 void ZFilePathSelector::onclick_browse()
 {
-    const QString folder = QFileDialog::getExistingDirectory(
-        nullptr, tr("Select a path for saving images"), ZTool::NearestFolder(text()),
-        QFileDialog::ShowDirsOnly);
+    const QString folder =
+        QFileDialog::getExistingDirectory(nullptr, tr("Select a path for saving images"),
+                                          ZTool::NearestFolder(text()), QFileDialog::ShowDirsOnly);
     if (!folder.isEmpty())
         SetText(folder, false);
 }
