@@ -93,6 +93,7 @@ private:
     void WatchLeaving(const ConnectionPtr &connection);
     void GoOn(const connection_hdl &hdl);
     void WatchReading(const connection_hdl &hdl);
+    void GiveMemoryBackSoon();
     void CountUnfinished(const connection_hdl &hdl, size_t size);
     void CountFinished(const connection_hdl &hdl, size_t size);
     void DropUnfinished();
@@ -110,6 +111,7 @@ private:
     size_t m_waiting = 0;               // bytes of all actions
     std::mutex m_action_lock;           // for the four above
     std::condition_variable m_action_cond;
+    CWebSocketServer::timer_ptr m_untilRest;
     size_t m_unfinished = 0;                   // bytes of all messages whose end hasn't come
     std::vector<WebSocketThreadPtr> m_threads; // for I/O, then for messages
 };

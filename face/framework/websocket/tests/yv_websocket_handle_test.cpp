@@ -336,6 +336,29 @@ TEST_F(ServerLimits, BusyClientsHoldUpNobodyAndLeaveNothing)
     EXPECT_EQ(2, std::count(events.begin(), events.end(), "!all"));
 }
 
+#if !defined(__SANITIZE_ADDRESS__) &&                                                              \
+    !defined(__SANITIZE_THREAD__) // which manage memory themselves
+// The last piece keeps the C library from giving back the others by itself.
+TEST_F(Server, GivesMemoryBackWhenClientsHaveLeft)
+{
+    std::string last;
+    server->onRequest = [&](connection_hdl hdl, const std::string &text) {
+        std::vector<std::string> pieces(3000, std::string(100000, 'x'));
+        last = pieces.front();
+        server->sendMsg(hdl, text);
+    };
+    const size_t before = ResidentMiB();
+    {
+        RawClient client(server.port);
+        client.Send("request");
+        EXPECT_EQ("request", client.Receive().payload);
+    }
+    for (int i = 0; i < 200 && ResidentMiB() > before + 20; ++i)
+        std::this_thread::sleep_for(100ms);
+    EXPECT_LE(ResidentMiB(), before + 20);
+}
+#endif
+
 // Of five that began a large message, the first two have to make room.
 TEST_F(ServerLimits, DropsWhoeverLeavesMessagesUnfinished)
 {
