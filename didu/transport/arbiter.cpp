@@ -167,9 +167,9 @@ milliseconds KeyArbiter::TimeToWait(const Waiting &one)
     }
     const bool isOurs = facts.lastUser == ProcessToken();
     const bool isTurn = facts.lastUser != 0 && now < facts.endOfTurn;
-    if (facts.holder == ProcessToken() || (isTurn && isOurs))
+    if (facts.holder == ProcessToken() || (isTurn && isOurs && !one.isForLong))
         return milliseconds(0);
-    const bool isBusy = isTurn && now < facts.lastRelease + microseconds(kRest).count();
+    const bool isBusy = isTurn && !isOurs && now < facts.lastRelease + microseconds(kRest).count();
     return isBusy || !facts.line.IsFirst(one, now) ? kRest : milliseconds(0);
 }
 
