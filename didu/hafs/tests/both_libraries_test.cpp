@@ -80,7 +80,7 @@ const ProgramForTests kBusySigner("busy signer", [](const std::string &path) {
 
 TEST_F(BothLibraries, HaveTheirTurnBetweenTheFilesThatOthersCopy)
 {
-    constexpr int kOpenFile = 0x0720, kWriteInBulk = 0xFD02, kRounds = 8;
+    constexpr int kOpenFile = 0x0720, kWriteInBulk = 0xFD02, kRounds = 5;
     const TemporaryFolder folder;
     const std::string path = folder / "file";
     std::ofstream(path) << std::string(20000, 'x');

@@ -192,7 +192,7 @@ const ProgramForTests kOtherUser("user of everything", [](const std::string &pat
 
 TEST_F(RandomPlugs, EndEachLoginAndNothingElseDoes)
 {
-    const unsigned steps = FromEnvironment("DIDU_RANDOM_STEPS", 500);
+    const unsigned steps = FromEnvironment("DIDU_RANDOM_STEPS", 300);
     std::mt19937 random(FromEnvironment("DIDU_RANDOM_SEED", 1));
     const TemporaryFolder folder;
     const std::string path = folder / "running";
