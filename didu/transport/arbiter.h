@@ -37,8 +37,15 @@ public:
 
 private:
     uint32_t Lock(Clock::time_point deadline);
-    uint32_t LockWhenFree(Clock::time_point deadline, bool isForLong);
-    milliseconds TimeToWait(const Waiting &one);
+    // Somebody who wants the key.
+    struct Wish
+    {
+        WaitingLine::Place place;
+        bool isForFile;       // or a listing: he will keep the key for long
+        uint64_t holders = 0; // KeyFacts::holders when the long lock first kept him away
+    };
+    uint32_t LockWhenFree(Clock::time_point deadline, bool isForFile = false);
+    milliseconds TimeToWait(Wish &wish);
     void BeginAnew(const KeyFacts &facts);
     uint32_t Reconnect(Transport &key);
     bool NoteNonce(Transport &key, const uint8_t *nonce); // true when the key has restarted

@@ -11,35 +11,30 @@ constexpr int64_t kLongestWithoutLook = 200000; // a busy computer wakes nobody 
 } // namespace
 
 // Any program may write here, and a file may be left from before the computer's last start.
-bool WaitingLine::Place::IsTaken(int64_t now) const
+bool WaitingLine::Entry::IsTaken(int64_t now) const
 {
     return lastLook <= now && now - lastLook < kLongestWithoutLook;
 }
 
-void WaitingLine::Wait(const Waiting &one, int64_t now)
+void WaitingLine::Wait(const Place &place, int64_t now)
 {
-    Leave(one);
-    const auto free = std::find_if(std::begin(m_places), std::end(m_places),
-                                   [now](const Place &place) { return !place.IsTaken(now); });
-    if (free != std::end(m_places))
-        *free = {one, now};
+    Leave(place);
+    const auto free = std::find_if(std::begin(m_entries), std::end(m_entries),
+                                   [now](const Entry &entry) { return !entry.IsTaken(now); });
+    if (free != std::end(m_entries))
+        *free = {place, now};
 }
 
-void WaitingLine::Leave(const Waiting &one)
+void WaitingLine::Leave(const Place &place)
 {
-    for (Place &place : m_places)
-        if (place.one.since == one.since)
-            place = {};
+    for (Entry &entry : m_entries)
+        if (entry.place.since == place.since)
+            entry = {};
 }
 
-bool WaitingLine::IsFirst(const Waiting &one, int64_t now) const
+bool WaitingLine::IsFirst(const Place &place, int64_t now) const
 {
-    return std::none_of(std::begin(m_places), std::end(m_places), [&](const Place &place) {
-        return place.IsTaken(now) && OrderOf(place.one) < OrderOf(one);
+    return std::none_of(std::begin(m_entries), std::end(m_entries), [&](const Entry &entry) {
+        return entry.IsTaken(now) && entry.place.order < place.order;
     });
-}
-
-std::pair<int64_t, int64_t> WaitingLine::OrderOf(const Waiting &one) const
-{
-    return {one.isForLong ? std::max(one.since, m_lastLocked) : one.since, one.since};
 }

@@ -102,7 +102,7 @@ TEST_F(BothLibraries, HaveTheirTurnBetweenTheFilesThatOthersCopy)
         const long after = key.Count(kOpenFile);
         EXPECT_EQ(SKF_UnlockDev(device), 0u);
         EXPECT_LE(between - before, 2) << "files went before a signature";
-        EXPECT_LE(after - between, 3) << "files went before who locks the key";
+        EXPECT_LE(after - between, 2) << "files went before who locks the key";
     }
     std::filesystem::remove(path);
     for (OtherProgram &copier : copiers)
