@@ -37,15 +37,8 @@ public:
 
 private:
     uint32_t Lock(Clock::time_point deadline);
-    // Somebody who wants the key.
-    struct Wish
-    {
-        WaitingLine::Place place;
-        bool isForFile;       // or a listing: he will keep the key for long
-        uint64_t holders = 0; // KeyFacts::holders when the long lock first kept him away
-    };
     uint32_t LockWhenFree(Clock::time_point deadline, bool isForFile = false);
-    milliseconds TimeToWait(Wish &wish);
+    milliseconds TimeToWait(const WaitingLine::Place &place);
     void BeginAnew(const KeyFacts &facts);
     uint32_t Reconnect(Transport &key);
     bool NoteNonce(Transport &key, const uint8_t *nonce); // true when the key has restarted

@@ -7,13 +7,14 @@ namespace
 {
 
 constexpr int64_t kLongestWithoutLook = 200000; // a busy computer wakes nobody in time
+constexpr int64_t kLongestCourtesy = 20000000;  // then his own patience soon ends
 
 } // namespace
 
 // Any program may write here, and a file may be left from before the computer's last start.
 bool WaitingLine::Entry::IsTaken(int64_t now) const
 {
-    return lastLook <= now && now - lastLook < kLongestWithoutLook;
+    return place.since <= lastLook && lastLook <= now && lastLook > now - kLongestWithoutLook;
 }
 
 void WaitingLine::Wait(const Place &place, int64_t now)
@@ -35,6 +36,13 @@ void WaitingLine::Leave(const Place &place)
 bool WaitingLine::IsFirst(const Place &place, int64_t now) const
 {
     return std::none_of(std::begin(m_entries), std::end(m_entries), [&](const Entry &entry) {
-        return entry.IsTaken(now) && entry.place.order < place.order;
+        return entry.IsTaken(now) && OrderOf(entry.place) < OrderOf(place);
     });
+}
+
+std::pair<int64_t, int64_t> WaitingLine::OrderOf(const Place &place) const
+{
+    const int64_t since = place.since;
+    return {place.isForFile ? std::clamp(m_lastLocked, since, since + kLongestCourtesy) : since,
+            since};
 }
