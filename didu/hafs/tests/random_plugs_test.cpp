@@ -39,15 +39,19 @@ public:
         }
         return result;
     }
+    // Each program has one application, whose key pair stays the same.
     static ULONG SignFor(HAPPLICATION application)
     {
+        static ECCPUBLICKEYBLOB publicKey;
+        static bool isKnown = false;
         HCONTAINER signer = nullptr;
         ECCSIGNATUREBLOB signature;
-        ECCPUBLICKEYBLOB publicKey;
-        ULONG length = sizeof publicKey;
         ULONG result = SKF_OpenContainer(application, "signer", &signer);
-        if (result == SAR_OK)
+        if (result == SAR_OK && !isKnown) {
+            ULONG length = sizeof publicKey;
             result = SKF_ExportPublicKey(signer, 1, reinterpret_cast<BYTE *>(&publicKey), &length);
+            isKnown = result == SAR_OK;
+        }
         if (result == SAR_OK)
             result = Sign(signer, &signature);
         const BYTE digest[32] = {1, 2, 3};
