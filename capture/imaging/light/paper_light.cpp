@@ -157,17 +157,24 @@ bool LiesAroundPrint(const cv::Mat &sheet)
 }
 
 // Print takes light from its paper, in every colour. What has more of one shows that the sheet is
-// printed itself: the ground of a map, or coloured paper with white letters.
+// printed itself: the ground of a map, or coloured paper with white letters. Overexposed paper
+// turns white too, but softly: print begins with a step.
 bool HasBrighterColours(const LitPage &page)
 {
     constexpr double clearly = 1.06, fewest = 0.005;
     constexpr int desk = 15; // cells that a strip of it may show in, on both sides of the edge
-    cv::Mat colours, light, limit, brighter;
-    cv::merge(std::vector<cv::Mat>(3, page.lit.brightness), light);
+    constexpr int thickWriting = 5;             // cells: white letters count with what they enclose
+    constexpr int overexposed = 252, step = 14; // gray levels
+    cv::Mat colours, light, limit, steps, brighter;
+    cv::merge(std::vector<cv::Mat>(3, page.lit.unclosed), light);
     cv::multiply(page.lit.tint, light, colours, 1.0 / 255);
+    cv::morphologyEx(colours, colours, cv::MORPH_CLOSE,
+                     cv::Mat::ones(thickWriting, thickWriting, CV_8U));
+    cv::morphologyEx(colours, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
     cv::merge(std::vector<cv::Mat>(3, SpreadOverGaps(page.lit.brightness, page.sheet)), light);
     cv::multiply(light, cv::Scalar(ColourInLight(page.measured, page.sheet)), limit, clearly / 255);
-    brighter = BrightestChannel(colours > limit);
+    brighter = BrightestChannel(colours > limit) & ((page.measured.brightness < overexposed) |
+                                                    Widened(BrightestChannel(steps) > step, 1));
     cv::morphologyEx(brighter, brighter, cv::MORPH_OPEN, cv::Mat::ones(3, 3, CV_8U));
     cv::rectangle(brighter, {0, 0}, {page.sheet.cols - 1, page.sheet.rows - 1}, 0, desk);
     ShowStep("brighter than paper", brighter);
