@@ -124,6 +124,7 @@ cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
     constexpr int step = 16, levels = 256 / step;
     constexpr float unlikely = 0.02f; // print may be all that the page shows
     constexpr float darkest = 0.25f;  // or letters would outweigh the cover they are on
+    constexpr int overexposed = 252;  // and has lost its colour
     std::vector<float> counts(levels * levels * levels);
     cv::Vec3i common;
     float most = 0;
@@ -135,7 +136,9 @@ cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
                 std::max(darkest, static_cast<float>(page.brightness.at<uchar>(y, x)) / 255 *
                                       *std::min_element(tint.val, tint.val + 3) / 255);
             float &count = counts[static_cast<size_t>((blue * levels + green) * levels + red)];
-            count += std::pow(white, 3.0f) * (unlikely + ground.at<uchar>(y, x) / 255.0f);
+            const bool hasColour = page.brightness.at<uchar>(y, x) < overexposed;
+            count += std::pow(white, 3.0f) * (hasColour ? 1 : unlikely) *
+                     (unlikely + ground.at<uchar>(y, x) / 255.0f);
             if (count <= most)
                 continue;
             most = count;
