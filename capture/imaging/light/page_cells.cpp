@@ -124,7 +124,6 @@ cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
     constexpr int step = 16, levels = 256 / step;
     constexpr float unlikely = 0.02f; // print may be all that the page shows
     constexpr float darkest = 0.25f;  // or letters would outweigh the cover they are on
-    constexpr int overexposed = 252;  // and has lost its colour
     std::vector<float> counts(levels * levels * levels);
     cv::Vec3i common;
     float most = 0;

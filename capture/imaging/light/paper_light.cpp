@@ -163,8 +163,8 @@ bool HasBrighterColours(const LitPage &page)
 {
     constexpr double clearly = 1.06, fewest = 0.005;
     constexpr int desk = 15; // cells that a strip of it may show in, on both sides of the edge
-    constexpr int thickWriting = 5;             // cells: white letters count with what they enclose
-    constexpr int overexposed = 252, step = 14; // gray levels
+    constexpr int thickWriting = 5; // cells: white letters count with what they enclose
+    constexpr int step = 14;        // gray levels
     cv::Mat colours, light, limit, steps, brighter;
     cv::merge(std::vector<cv::Mat>(3, page.lit.unclosed), light);
     cv::multiply(page.lit.tint, light, colours, 1.0 / 255);
