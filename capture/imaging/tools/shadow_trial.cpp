@@ -107,14 +107,16 @@ void CompareWithPrint(const cv::Mat &print, Outcome &outcome)
 
 // Over some millimetres, so that noise doesn't count. What is left of a shadow makes a page wrong
 // however small it is beside the page. What is left of warm light shows in blue, and hardly in
-// gray.
-void CompareWithUnshaded(const cv::Mat &page, bool isWarm, Outcome &outcome)
+// gray. Under glare only the paper counts: the camera has lost what was printed there.
+void CompareWithUnshaded(const cv::Mat &page, const std::string &light, Outcome &outcome)
 {
     cv::Mat smallPage, seen, difference;
     cv::resize(page, smallPage, {}, 0.05, 0.05, cv::INTER_AREA);
     cv::resize(outcome.drawing, seen, {}, 0.05, 0.05, cv::INTER_AREA);
     cv::absdiff(seen, smallPage, difference);
-    difference = isWarm ? BrightestChannel(difference) : ToGray(difference);
+    difference = IsWarm(light) ? BrightestChannel(difference) : ToGray(difference);
+    if (light == "glare")
+        difference.setTo(0, DarkestChannel(smallPage) < 250);
     outcome.right = cv::countNonZero(difference > 24) < 0.03 * difference.rows * difference.cols;
     outcome.error = cv::mean(difference)[0];
 }
@@ -142,8 +144,7 @@ Outcome Try(const std::string &kind, unsigned seed, const PhotoBox &photos)
     else if (light == "clear")
         CompareWithPrint(print.picture, outcome);
     else
-        CompareWithUnshaded(Clean(Photograph(unshaded, corners, size, view)), IsWarm(light),
-                            outcome);
+        CompareWithUnshaded(Clean(Photograph(unshaded, corners, size, view)), light, outcome);
     cv::hconcat(page, outcome.drawing, outcome.drawing);
     return outcome;
 }
