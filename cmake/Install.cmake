@@ -70,6 +70,8 @@ if(VIDORRA_FACE)
     install(FILES face/models/cascades/LICENSE.opencv DESTINATION ${CMAKE_INSTALL_DOCDIR})
     install(FILES face/models/networks/numbers/LICENSE RENAME LICENSE.face-networks
         DESTINATION ${CMAKE_INSTALL_DOCDIR})
+    install(FILES face/models/networks/numbers/LICENSE.Apache-2.0
+        RENAME LICENSE.face-networks.Apache-2.0 DESTINATION ${CMAKE_INSTALL_DOCDIR})
 endif()
 
 if(VIDORRA_DIDU)

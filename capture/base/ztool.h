@@ -45,6 +45,9 @@ public:
     static bool mkdir(const QString &path);
     // As root: gives the file to the desktop user. Otherwise nothing, and true.
     static bool Chmod(const QString &path);
+    // Where to begin asking for a file or folder: the path itself when it is a folder, else the
+    // nearest one above it; the user's home when there is no path.
+    static QString NearestFolder(const QString &path);
     static void CheckPath(QString &path); // "\" to "/", "//" to "/"
     static bool CleanDirectory(const QString &folder, bool removeFolder);
     static QString GetOneFilePath(const QString &folder, const QString &suffix);

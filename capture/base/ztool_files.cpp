@@ -73,6 +73,15 @@ bool ZTool::Chmod(const QString &path)
     return !path.isEmpty() && GiveToDesktopUser(path);
 }
 
+QString ZTool::NearestFolder(const QString &path)
+{
+    bool found = false;
+    QFileInfo folder(path.isEmpty() ? GetHomePath(found) : QDir(path).absolutePath());
+    while (!folder.isDir() && !folder.isRoot())
+        folder.setFile(folder.path());
+    return folder.filePath();
+}
+
 void ZTool::CheckPath(QString &path)
 {
     path.replace('\\', '/').replace("//", "/");

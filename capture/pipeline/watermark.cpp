@@ -75,7 +75,8 @@ QRect PlaceOf(const WatermarkText &mark, int width, int height)
 // The part of the picture that the area shows, transparent but for the text.
 QImage DrawText(const WatermarkText &mark, const QRect &place, const QRect &area)
 {
-    QImage overlay(area.size(), QImage::Format_ARGB32);
+    // On other transparent pictures the toolkit darkens small letters.
+    QImage overlay(area.size(), QImage::Format_ARGB32_Premultiplied);
     overlay.fill(0);
     QPainter painter(&overlay);
     painter.setFont(mark.font);
@@ -83,7 +84,8 @@ QImage DrawText(const WatermarkText &mark, const QRect &place, const QRect &area
     painter.setTransform(TurnAround(place, mark.angle) *
                          QTransform::fromTranslate(-area.x(), -area.y()));
     painter.drawText(place, Qt::AlignLeft | Qt::AlignVCenter, mark.text);
-    return overlay;
+    painter.end();
+    return overlay.convertToFormat(QImage::Format_ARGB32);
 }
 
 // picture * (1 - alpha) + overlay * alpha, each product rounded. A gray picture takes the blue.

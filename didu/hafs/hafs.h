@@ -130,7 +130,11 @@ unsigned long HAFS_FindClose(HAFS_FIND find);
  *
  * The first failure ends a copy; whole files that were copied before stay. Entries whose names are
  * too long or can't be kept on the other side are left out, the rest is copied, and the result then
- * says HAFS_NAME_TOO_LONG or HAFS_INVALID_NAME. */
+ * says HAFS_NAME_TOO_LONG or HAFS_INVALID_NAME.
+ *
+ * A copy to the key that breaks off in the middle of a file - the key is pulled out or restarts,
+ * the computer goes to sleep, the program is killed - leaves half of it there under its final name.
+ * The next copy then says HAFS_FILE_EXISTS: delete that file first. */
 
 unsigned long HAFS_CopyHostFileToHA(int device, const char *hostPath, const HAFS_CHAR *path);
 unsigned long HAFS_CopyHAFileToHost(int device, const HAFS_CHAR *path, const char *hostPath);

@@ -115,8 +115,9 @@ int arb_note_wiped_result(msc_handle *transport, uint16_t code, uint32_t result)
 
 void arb_note_connect_result(msc_handle *transport, const uint8_t *nonce, size_t nonceLength)
 {
-    if (const std::shared_ptr<KeyArbiter> arbiter = ArbiterOf(transport))
-        arbiter->NoteConnection(nonceLength == 8 ? nonce : nullptr, HasKey(*arbiter));
+    const std::shared_ptr<Transport> key = Transport::Find(transport);
+    if (const std::shared_ptr<KeyArbiter> arbiter = key ? key->Arbiter() : nullptr)
+        arbiter->NoteConnection(*key, nonceLength == 8 ? nonce : nullptr, HasKey(*arbiter));
 }
 
 uint32_t arb_lock_acquire(msc_handle *transport, uint32_t timeoutMs)

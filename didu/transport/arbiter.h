@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 // Gives one key to one thread of one process at a time, in the state that this process left it in.
 // One object for each key that the process has open, shared by its connections; with the last of
@@ -29,18 +30,21 @@ public:
     void Leave();
 
     // Their caller may have the key already. The nonce is null when the key has none.
-    void NoteConnection(const uint8_t *nonce, bool hasKey);
+    void NoteConnection(Transport &key, const uint8_t *nonce, bool hasKey);
     uint32_t TakeLongLock(msc_handle *handle, uint32_t timeoutMs, bool hasKey);
     void MarkForReconnection();
     LongLock &References() { return m_longLock; }
 
 private:
     uint32_t Lock(Clock::time_point deadline);
-    uint32_t LockWhenFree(Clock::time_point deadline);
-    milliseconds TimeToWait();
+    uint32_t LockWhenFree(Clock::time_point deadline, bool isForFile = false);
+    milliseconds TimeToWait(const WaitingLine::Place &place);
     void BeginAnew(const KeyFacts &facts);
     uint32_t Reconnect(Transport &key);
-    bool NoteNonce(const uint8_t *nonce); // true when the key has restarted
+    bool NoteNonce(Transport &key, const uint8_t *nonce); // true when the key has restarted
+    bool Knows(const Transport &key) const;
+    bool IsStillPluggedIn() const;
+    void NoteRemoval();
     uint32_t ClearLogins(Transport &key);
     bool ReachesItsFile(msc_handle *handle, const KeyCommand &command);
 
@@ -49,5 +53,7 @@ private:
     KeySession m_session;
     LongLock m_longLock;
     uint64_t m_process = 0;
-    uint64_t m_bootGeneration = 0;
+    KeyNonce m_nonce{}; // of the key's last start that this process knows of
+    // All through which the key has answered since it was plugged in. The PINs are as old at most.
+    std::vector<std::weak_ptr<Transport>> m_connections;
 };

@@ -197,9 +197,10 @@ uint32_t KeySession::RestoreApplication(Transport &key, Application &application
         return SAR_OK;
     }
     m_current.clear();
-    if (answer.transport == MSC_OK)
+    const uint32_t result = ResultOf(answer);
+    if (result == SAR_APPLICATION_NOT_EXISTS)
         Remove(std::string(application.name)); // deleted by somebody
-    return ResultOf(answer);
+    return result;
 }
 
 uint32_t KeySession::RestoreLogins(Transport &key, Application &application)
@@ -213,6 +214,8 @@ uint32_t KeySession::RestoreLogins(Transport &key, Application &application)
         login->inKey = answer.IsDone();
         if (answer.transport == MSC_FAILED)
             return SAR_FAIL;
+        if (ResultOf(answer) == SAR_APPLICATION_NOT_EXISTS)
+            return SAR_APPLICATION_NOT_EXISTS; // none is open: the PIN was not looked at
         // Refused or unanswered, it may have cost a try. There is no second one.
         login = login->inKey ? login + 1 : application.logins.erase(login);
         if (answer.transport != MSC_OK)
@@ -241,7 +244,7 @@ uint32_t KeySession::RestoreContainers(Transport &key, Application &application,
         const std::vector<uint8_t> payload = NamePayload(container.name);
         const KeyAnswer answer =
             Ask(key, skf_commands::kOpenContainer, payload.data(), payload.size());
-        if (answer.transport != MSC_OK)
+        if (answer.transport != MSC_OK || ResultOf(answer) == SAR_APPLICATION_NOT_EXISTS)
             return ResultOf(answer);
         container.inKey = answer.IsDone() && answer.Number() == container.number;
         if (container.inKey) {

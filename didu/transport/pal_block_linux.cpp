@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstddef>
 #include <ctime>
 #include <fcntl.h>
 #include <pthread.h>
@@ -27,6 +28,8 @@ struct Layout
     pthread_mutex_t key;
     KeyFacts facts;
 };
+// What programs with older libraries make, and take for the whole.
+constexpr size_t kOldestLength = offsetof(Layout, facts) + offsetof(KeyFacts, line);
 
 bool MakeMutex(pthread_mutex_t &mutex)
 {
@@ -49,6 +52,14 @@ bool PrepareBlock(int file)
            pwrite(file, &layout, sizeof layout, 0) == sizeof layout;
 }
 
+// A file that is shorter, but whole, gets longer under the eyes of those who use it: with zeros.
+int OpenBlock(const std::string &name)
+{
+    FileDescriptor file(OpenSharedFile(name, PrepareBlock, kOldestLength));
+    const bool isWhole = file.IsOpen() && posix_fallocate(file, 0, sizeof(Layout)) == 0;
+    return isWhole ? file.Release() : -1;
+}
+
 bool IsTaken(int result)
 {
     return result == 0 || result == EOWNERDEAD;
@@ -60,8 +71,7 @@ bool IsTaken(int result)
 // preceded by a look.
 struct KeyBlock::Mapping
 {
-    explicit Mapping(const std::string &name)
-        : file(OpenSharedFile(name, PrepareBlock, sizeof(Layout)))
+    explicit Mapping(const std::string &name) : file(OpenBlock(name))
     {
         void *memory = file.IsOpen() ? mmap(nullptr, sizeof(Layout), PROT_READ | PROT_WRITE,
                                             MAP_SHARED, file, 0)

@@ -14,7 +14,7 @@ class KeyArbiter;
 // One open connection to a key. Callers hold an msc_handle, which is a number and no address:
 // msc_close takes the connection out of reach, and it goes when the last thread that still talks
 // through it has finished. Any thread may call.
-class Transport
+class Transport : public std::enable_shared_from_this<Transport>
 {
 public:
     Transport(std::string path, std::unique_ptr<ScsiDevice> device)
@@ -32,7 +32,6 @@ public:
     std::shared_ptr<KeyArbiter> Arbiter() const;
     void SetDeviceKey(const char *namingKey);
     void WarnOnceOfOthers();
-    bool IsFirstUse() { return !m_isUsed.exchange(true); } // true once
     void SetBootNonce(const uint8_t *nonce);
     int CheckBootNonce(const uint8_t *nonce) const;
 
@@ -55,7 +54,6 @@ private:
     const std::unique_ptr<ScsiDevice> m_device;
     std::atomic<bool> m_dead{false};
     std::atomic<bool> m_warned{false};
-    std::atomic<bool> m_isUsed{false};
     std::atomic<uint32_t> m_lastNumber{0};
 
     std::mutex m_exchange; // a command and its answer belong together

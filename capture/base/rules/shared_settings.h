@@ -177,8 +177,9 @@ struct CutDetails : JsonRecord
     static constexpr ValueRange kPixels{-1000, 1000};
 
     int rightPageFirst = 0; // any other number: yes
-    int bookEdge = 20;      // kept around a flattened page
-    int trim = 0;           // taken off each side of a page; a negative number adds to them
+    // Taken off; a negative number adds to the picture.
+    int bookEdge = 20; // at the left and the right of a flattened book
+    int trim = 0;      // at each side of a page
 
     template <class Self, class Member>
     static void List(Self &self, Member &&member)

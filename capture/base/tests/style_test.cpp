@@ -7,6 +7,7 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QBuffer>
+#include <QComboBox>
 #include <QFile>
 #include <QLineEdit>
 #include <QMainWindow>
@@ -39,6 +40,21 @@ protected:
         return image.pixelColor(image.rect().center());
     }
 };
+
+TEST_F(StyleTest, ShowsTheWholeTextOfAListsBox)
+{
+    for (int style : {1, 2, 3}) {
+        Wear(style);
+        QComboBox box;
+        box.addItem(QString::fromUtf8("上下合併"));
+        const QSize size = box.sizeHint();
+        const auto left = [&](int more) { // of the arrow
+            box.resize(size.width() + more, size.height());
+            return box.grab(QRect(1, 1, size.width() - 16, size.height() - 2)).toImage();
+        };
+        EXPECT_EQ(left(0), left(100)) << style;
+    }
+}
 
 TEST_F(StyleTest, GivesEachSkinItsColours)
 {

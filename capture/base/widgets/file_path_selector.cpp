@@ -3,7 +3,6 @@
 #include "capture/base/style.h"
 #include "capture/base/ztool.h"
 
-#include <QDir>
 #include <QFileDialog>
 #include <QHBoxLayout>
 #include <QLineEdit>
@@ -81,9 +80,9 @@ void ZFilePathSelector::resizeEvent(QResizeEvent *event)
 
 void ZFilePathSelector::onclick_browse()
 {
-    const QString folder = QFileDialog::getExistingDirectory(
-        nullptr, tr("Select a path for saving images"), QDir(text()).absolutePath() + "/",
-        QFileDialog::ShowDirsOnly);
+    const QString folder =
+        QFileDialog::getExistingDirectory(nullptr, tr("Select a path for saving images"),
+                                          ZTool::NearestFolder(text()), QFileDialog::ShowDirsOnly);
     if (!folder.isEmpty())
         SetText(folder, false);
 }

@@ -176,6 +176,28 @@ TEST(Watermark, StandsWhereItIsAskedFor)
     }
 }
 
+TEST(Watermark, HasItsColourAndOpacityInEverySize)
+{
+    QFont font("Noto Sans CJK SC");
+    font.setBold(true);
+    for (const QColor &ink : {QColor(255, 0, 0, 128), QColor(0, 0, 255, 40), QColor(20, 160, 90)}) {
+        for (int pixels : {30, 64, 65, 130}) {
+            font.setPixelSize(pixels);
+            cv::Mat picture(400, 800, CV_8UC3, kWhite);
+            DrawWatermark(picture, {"MARK", font, ink, 2, 0});
+            const int parts[] = {ink.blue(), ink.green(), ink.red()};
+            for (int i = 0; i < 3; ++i) {
+                cv::Mat channel;
+                cv::extractChannel(picture, channel, i);
+                double inked;
+                cv::minMaxLoc(channel, &inked);
+                EXPECT_NEAR(inked, 255 - (255 - parts[i]) * ink.alphaF(), 2)
+                    << pixels << " " << i << " of " << ink.name(QColor::HexArgb).toStdString();
+            }
+        }
+    }
+}
+
 // On a black-and-white TIF half transparent ink is neither, and blue has no red or green to see.
 TEST(Watermark, ShowsInEveryColourModeAndFormat)
 {

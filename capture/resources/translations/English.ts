@@ -1107,15 +1107,15 @@ Do you want to replace them with the latest ones?</translation>
     <name>ZChangePageNumberDialog</name>
     <message>
         <source>Before</source>
-        <translation>Before</translation>
+        <translation>Before that page</translation>
     </message>
     <message>
         <source>After</source>
-        <translation>After</translation>
+        <translation>After that page</translation>
     </message>
     <message>
         <source>Page Number</source>
-        <translation>Page number</translation>
+        <translation>Move next to page</translation>
     </message>
     <message>
         <source>Position</source>
@@ -1407,7 +1407,7 @@ Do you want to replace them with the latest ones?</translation>
     </message>
     <message>
         <source>Book-Page padding</source>
-        <translation>Margin kept around book pages</translation>
+        <translation>For books: positive values cut further in at the left and right, negative ones keep more there.</translation>
     </message>
     <message>
         <source>Enabled when AutoCut type, positive values are trimmed inward and negative values are trimmed outward.</source>
@@ -1419,7 +1419,7 @@ Do you want to replace them with the latest ones?</translation>
     </message>
     <message>
         <source>Book Edge</source>
-        <translation>Book margin</translation>
+        <translation>Trim books</translation>
     </message>
     <message>
         <source>AutoCut Padding</source>

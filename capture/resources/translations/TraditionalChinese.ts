@@ -1107,15 +1107,15 @@ Would you like to upgrade to the latest?</source>
     <name>ZChangePageNumberDialog</name>
     <message>
         <source>Before</source>
-        <translation>之前</translation>
+        <translation>該頁之前</translation>
     </message>
     <message>
         <source>After</source>
-        <translation>之後</translation>
+        <translation>該頁之後</translation>
     </message>
     <message>
         <source>Page Number</source>
-        <translation>頁碼</translation>
+        <translation>目標頁</translation>
     </message>
     <message>
         <source>Position</source>
@@ -1407,7 +1407,7 @@ Would you like to upgrade to the latest?</source>
     </message>
     <message>
         <source>Book-Page padding</source>
-        <translation>書頁四周保留的邊距</translation>
+        <translation>用於書籍展平：正數使左右兩側向內縮減，負數向外擴展。</translation>
     </message>
     <message>
         <source>Enabled when AutoCut type, positive values are trimmed inward and negative values are trimmed outward.</source>
@@ -1419,7 +1419,7 @@ Would you like to upgrade to the latest?</source>
     </message>
     <message>
         <source>Book Edge</source>
-        <translation>書頁邊距</translation>
+        <translation>書籍裁邊</translation>
     </message>
     <message>
         <source>AutoCut Padding</source>

@@ -1107,15 +1107,15 @@ Would you like to upgrade to the latest?</source>
     <name>ZChangePageNumberDialog</name>
     <message>
         <source>Before</source>
-        <translation>之前</translation>
+        <translation>该页之前</translation>
     </message>
     <message>
         <source>After</source>
-        <translation>之后</translation>
+        <translation>该页之后</translation>
     </message>
     <message>
         <source>Page Number</source>
-        <translation>页码</translation>
+        <translation>目标页</translation>
     </message>
     <message>
         <source>Position</source>
@@ -1407,7 +1407,7 @@ Would you like to upgrade to the latest?</source>
     </message>
     <message>
         <source>Book-Page padding</source>
-        <translation>书页四周保留的边距</translation>
+        <translation>用于书籍展平：正数使左右两侧向内收缩，负数向外扩展。</translation>
     </message>
     <message>
         <source>Enabled when AutoCut type, positive values are trimmed inward and negative values are trimmed outward.</source>
@@ -1419,7 +1419,7 @@ Would you like to upgrade to the latest?</source>
     </message>
     <message>
         <source>Book Edge</source>
-        <translation>书页边距</translation>
+        <translation>书籍裁边</translation>
     </message>
     <message>
         <source>AutoCut Padding</source>

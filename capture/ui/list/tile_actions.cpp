@@ -2,6 +2,7 @@
 
 #include "capture/base/log.h"
 #include "capture/base/settings.h"
+#include "capture/base/ztool.h"
 #include "capture/pipeline/file_formats.h"
 #include "capture/ui/file_name_dialog.h"
 #include "capture/ui/list/large_picture.h"
@@ -221,7 +222,7 @@ void CGraphicsModule::on_replaceImage()
 {
     const QPointer<CGraphicsModule> self(this);
     FileNameDialog dialog(tr("Enter replace file name"), 150);
-    dialog.AddBrowseButton([&dialog, folder = QFileInfo(m_strFileName).absolutePath()] {
+    dialog.AddBrowseButton([&dialog, folder = ZTool::NearestFolder(m_strFileName)] {
         return QFileDialog::getOpenFileName(&dialog, tr("select image file"), folder,
                                             tr("Images") + " " + PatternsFor(FileFormat::IMPORTED));
     });

@@ -38,7 +38,8 @@ void VidorraQTMainWindow::on_importImage()
 {
     CImageListWidget *pages = m_pLists->Pages();
     QStringList files = QFileDialog::getOpenFileNames(
-        this, tr("Select import image files"), FromJson<OutputRule>(m_jsCurrentRule).folder,
+        this, tr("Select import image files"),
+        ZTool::NearestFolder(FromJson<OutputRule>(m_jsCurrentRule).folder),
         tr("Images") + " " + PatternsFor(FileFormat::IMPORTED));
     for (const QString &known : pages->GetAllFileName())
         files.removeAll(known);

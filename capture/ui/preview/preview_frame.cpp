@@ -130,21 +130,16 @@ QComboBox *CVideoFrame::CreateSelector(const QString &tip)
     auto *selector = new QComboBox(m_pToolBar);
     selector->setToolTip(tip);
     selector->setFocusPolicy(Qt::NoFocus); // the keys are for captures
+    selector->setSizeAdjustPolicy(QComboBox::AdjustToContents);
     selector->addItem(tip, -1);
     FitSelector(selector);
     return selector;
 }
 
-// Style sheets make the texts' room smaller than the selector itself reckons. The toolkit draws
-// frame and arrow larger on finer screens.
 void CVideoFrame::FitSelector(QComboBox *selector)
 {
-    const int frameAndArrow = 34 * selector->logicalDpiX() / 96;
-    int width = 95;
-    for (int i = 0; i < selector->count(); ++i)
-        width = std::max(width, selector->fontMetrics().horizontalAdvance(selector->itemText(i)) +
-                                    frameAndArrow);
-    selector->setFixedWidth(width);
+    constexpr int least = 95; // so that short entries leave the others in their places
+    selector->setFixedWidth(std::max(least, selector->sizeHint().width()));
 }
 
 void CVideoFrame::CreateConnects()

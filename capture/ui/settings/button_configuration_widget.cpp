@@ -319,11 +319,8 @@ void CButtonConfigurationWidget::onclick_functionSwitch()
 
 void CButtonConfigurationWidget::onclick_changeIcon()
 {
-    QString folder = ".";
-    const QString &stored = m_rule.icon;
-    if (!stored.isEmpty() && !stored.startsWith(':') && QFileInfo(stored).dir().exists())
-        folder = QFileInfo(stored).path();
-
+    const bool isBuiltIn = m_rule.icon.startsWith(':');
+    QString folder = ZTool::NearestFolder(isBuiltIn ? QString() : m_rule.icon);
     for (;;) {
         const QString path = QFileDialog::getOpenFileName(nullptr, tr("change icon"), folder,
                                                           tr("Images (*.png *.bmp *.jpg)"));

@@ -19,6 +19,7 @@ struct HAFS_DEV_INFO
     const std::string szDevName;
     const int hDevice;
     std::string szDevSN;
+    std::string chip; // its own number: a vendor may give one serial number to several keys
 
     std::optional<Geometry> FatInfo; // once the PIN was verified
     int32_t countedProcess = 0;      // that is counted in the shared table; a fork of it isn't

@@ -144,11 +144,17 @@ struct TreeArea
         return HAFS_SUCCESS;
     }
 
-    // What the host can't name is left out on the way there.
+    // What the host can't name is left out on the way there. How long names may be, its disk
+    // decides.
     fs::path Below(const fs::path &folder, const TreeEntry &entry) const
     {
         Require(!entry.hostName.empty(), HAFS_INVALID_NAME);
-        return folder / fs::u8path(entry.hostName);
+        fs::path path = folder / fs::u8path(entry.hostName);
+        std::error_code error;
+        Require(fs::status_known(fs::symlink_status(path, error)) ||
+                    error != std::errc::filename_too_long,
+                HAFS_INVALID_NAME);
+        return path;
     }
     std::u16string Below(const std::u16string &folder, const TreeEntry &entry) const
     {

@@ -120,6 +120,7 @@ int Connect(const std::string &name)
     const auto key = std::make_shared<HAFS_DEV_INFO>(name, device); // disconnects on any failure
     Check(COM_GetSN(device, key->szDevSN));
     Require(!key->szDevSN.empty() && key->szDevSN.size() < kSerialRoom, HAFS_UNKNOWN_ERROR);
+    COM_GetChipSN(device, key->chip); // some keys don't know it
     try {
         MountIfPossible(key);
     } catch (const Failure &) {

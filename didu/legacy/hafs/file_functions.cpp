@@ -87,9 +87,11 @@ uint32_t HAFS_OpenFile(int device, const HAFS_TEXT *path, unsigned long flags, v
 uint32_t HAFS_CloseFile(void *file)
 {
     return Export("HAFS_CloseFile", [&] {
-        const std::shared_ptr<HAFS_FILE_INFO> closed = OpenFiles().Remove(file);
-        Require(closed != nullptr, HAFS_INVALID_PARAMETER);
-        closed->IN_Flush_File_Len();
+        const uint32_t result = ResultOf(HAFS_OUT_OF_MEMORY, HAFS_UNKNOWN_ERROR,
+                                         [&] { FileOf(file)->IN_Flush_File_Len(); });
+        if (result != HAFS_PIN_NOT_VERIFIED) // else it can be closed after the next login
+            OpenFiles().Remove(file);
+        Check(result);
     });
 }
 

@@ -31,7 +31,7 @@ void WriteTable(Journal &journal, const Geometry &layout)
 void HAFSFormat(const Connection &key, bool wipesFiles, const uint8_t *areaKey)
 {
     {
-        KeyLock lock(key->szDevSN);
+        KeyLock lock(key->szDevSN, key->chip);
         Geometry layout{};
         bool isNew = false;
         Check(areaKey ? COM_GetFATInfo(key->hDevice, layout)

@@ -102,6 +102,8 @@ uint32_t HAFS_GetBlockSize(int device, unsigned long *bytes);
 #define HAFS_FROM_END 3ul
 
 uint32_t HAFS_OpenFile(int device, const HAFS_TEXT *path, unsigned long flags, void **file);
+/* HAFS_PIN_NOT_VERIFIED: somebody has logged out, and what the file gained in length isn't stored
+ * yet. It stays open: log in and close it again. After every other result it is closed. */
 uint32_t HAFS_CloseFile(void *file);
 uint32_t HAFS_ReadFile(void *file, uint8_t *data, unsigned long length, unsigned long *done);
 /* At least one byte. */

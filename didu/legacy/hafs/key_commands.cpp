@@ -132,6 +132,11 @@ uint32_t COM_GetSN(int device, std::string &serial)
         serial.assign(text, strnlen(text, room));
         return HAFS_SUCCESS;
     }
+    return COM_GetChipSN(device, serial);
+}
+
+uint32_t COM_GetChipSN(int device, std::string &serial)
+{
     const KeyReply number = AskKey(device, {0x80, 0xE2, 7, 0, 8});
     if (number.result != HAFS_SUCCESS)
         return number.result;

@@ -23,7 +23,8 @@ std::vector<std::string> COM_ListDevs(); // those of our vendor, by their names 
 uint32_t COM_ConnectDev(const std::string &name, int *device);
 uint32_t COM_DisconnectDev(int device);
 
-uint32_t COM_GetSN(int device, std::string &serial);
+uint32_t COM_GetSN(int device, std::string &serial); // the vendor's, else the chip's
+uint32_t COM_GetChipSN(int device, std::string &serial);
 uint32_t COM_GetHASize(int device, uint32_t &sectors, uint8_t &sectorsInPage);
 
 // Sectors, in whole pages.

@@ -5,6 +5,9 @@
 #include <algorithm>
 #include <chrono>
 
+static_assert(sizeof(KeyFacts) == 2104 && sizeof(SharedFate) == 24,
+              "earlier versions of the library know them so");
+
 namespace
 {
 
@@ -21,11 +24,17 @@ uint64_t FirstGeneration()
 }
 
 // The root's place is the first one, which always has room.
-size_t PlaceOfFate(uint32_t cluster)
+size_t SharedPlaceOf(uint32_t cluster)
 {
     constexpr uint32_t kPlaces = 8192;
     const size_t place = cluster == 0 ? 0 : 1 + cluster % kPlaces;
-    return sizeof(KeyFacts) + place * sizeof(ClusterFate);
+    return sizeof(KeyFacts) + place * sizeof(SharedFate);
+}
+
+// The file is sparse: it only needs room where something was told.
+size_t PlaceOf(uint32_t cluster)
+{
+    return cluster * sizeof(ClusterFate);
 }
 
 bool AreSame(const KeyFacts::User &one, const KeyFacts::User &other)
@@ -37,9 +46,15 @@ bool AreSame(const KeyFacts::User &one, const KeyFacts::User &other)
 
 const std::string KeyLock::Global = "A5E4CDE06E7075FE";
 
+KeyLock::KeyLock(const std::string &serial, const std::string &chip) : KeyLock(serial)
+{
+    if (!chip.empty())
+        OpenNotes(m_name + "_" + chip + "_files");
+}
+
 void KeyLock::Load()
 {
-    if (Read(0, &facts, sizeof facts) && facts.magic == kMagic)
+    if (Read(File::Facts, 0, &facts, sizeof facts) && facts.magic == kMagic)
         return;
     facts = {};
     facts.magic = kMagic;
@@ -49,14 +64,33 @@ void KeyLock::Load()
 
 void KeyLock::Store()
 {
-    Require(Write(0, &facts, sizeof facts), HAFS_DEV_NOT_READY);
+    Require(Write(File::Facts, 0, &facts, sizeof facts), HAFS_DEV_NOT_READY);
 }
 
 ClusterFate KeyLock::FateOf(uint32_t cluster) const
 {
-    ClusterFate fate{};
-    const bool isKnown = Read(PlaceOfFate(cluster), &fate, sizeof fate) && fate.cluster == cluster;
-    return isKnown ? fate : ClusterFate{cluster, 0, 0};
+    ClusterFate own;
+    if (!Read(File::Notes, PlaceOf(cluster), &own, sizeof own))
+        own = {};
+    SharedFate shared;
+    if (!Read(File::Facts, SharedPlaceOf(cluster), &shared, sizeof shared) ||
+        shared.cluster != cluster)
+        shared = {};
+    return {std::max(own.freed, shared.fate.freed), std::max(own.cut, shared.fate.cut)};
+}
+
+// False without room. Programs without notes have to find it beside the facts.
+bool KeyLock::Tell(uint32_t cluster, const ClusterFate &fate)
+{
+    const SharedFate shared{cluster, fate};
+    const bool isNoted = !HasNotes() || Write(File::Notes, PlaceOf(cluster), &fate, sizeof fate);
+    const bool mustShare =
+        !HasNotes() ||
+        std::any_of(std::begin(facts.users), std::end(facts.users), [](const KeyFacts::User &user) {
+            return user.process != 0 && user.hasNotes == 0 && IsAlive(user);
+        });
+    return isNoted &&
+           (!mustShare || Write(File::Facts, SharedPlaceOf(cluster), &shared, sizeof shared));
 }
 
 bool KeyLock::IsFreedSince(uint64_t generation, uint32_t cluster) const
@@ -73,15 +107,18 @@ void KeyLock::TellFreed(uint32_t cluster)
 {
     ClusterFate fate = FateOf(cluster);
     fate.freed = facts.generation + 1;
-    if (!Write(PlaceOfFate(cluster), &fate, sizeof fate) && cluster != 0)
-        TellFreed(0); // no room: better all open files are gone than that one becomes another
+    if (Tell(cluster, fate))
+        return;
+    // No room: better all open files are gone than that one becomes another.
+    const SharedFate all{0, {fate.freed, 0}};
+    Write(File::Facts, SharedPlaceOf(0), &all, sizeof all);
 }
 
 void KeyLock::TellCut(uint32_t cluster)
 {
     ClusterFate fate = FateOf(cluster);
     fate.cut = facts.generation;
-    Write(PlaceOfFate(cluster), &fate, sizeof fate);
+    Tell(cluster, fate);
 }
 
 uint32_t KeyLock::StrikeDeadUsers()
@@ -114,6 +151,7 @@ void KeyLock::AddThisUser()
     for (KeyFacts::User &user : facts.users)
         if (user.process == 0) {
             user = ThisUser();
+            user.hasNotes = HasNotes();
             return;
         }
 }

@@ -27,18 +27,26 @@ struct KeyFacts
     uint8_t journal[32];
     struct User
     {
-        int32_t process; // 0: nobody
-        uint32_t reserved;
-        uint64_t start; // when the process began; its number may come again
-    } users[128];       // who counts himself in the shared table; a process may be there twice
+        int32_t process;   // 0: nobody
+        uint32_t hasNotes; // 0: looks for fates in this file only, as earlier programs do
+        uint64_t start;    // when the process began; its number may come again
+    } users[128];          // who counts himself in the shared table; a process may be there twice
 };
 
-// What became of the data that began at a cluster, in the same file. The root's are freed when the
-// area is formatted, and all others with them.
+// What became of the data that began at a cluster. The root's are freed when the area is formatted,
+// and all others with them.
 struct ClusterFate
 {
-    uint64_t cluster;    // in a large area several share a place: the last one has it
     uint64_t freed, cut; // generations; 0: never
+};
+
+// Each key has a file of notes for them, with a place for each cluster. The file of the facts has
+// some places, too, for programs that know no others: keys of one serial number share those, and in
+// a large area several clusters share one.
+struct SharedFate
+{
+    uint64_t cluster; // the last one that took the place
+    ClusterFate fate;
 };
 
 // Holds a key's hidden area for one thread of one process. Programs with older copies of the
@@ -56,6 +64,8 @@ public:
     };
     // Throws HAFS_DEV_NOT_READY.
     explicit KeyLock(const std::string &serial, Patience patience = Patience::Waits);
+    // Who has to do with fates names the chip, too. One that doesn't tell its number has no notes.
+    KeyLock(const std::string &serial, const std::string &chip);
     ~KeyLock();
     KeyLock(const KeyLock &) = delete;
     KeyLock &operator=(const KeyLock &) = delete;
@@ -85,8 +95,17 @@ private:
     struct System; // what is held there
     void Load();
     ClusterFate FateOf(uint32_t cluster) const;
-    bool Read(size_t offset, void *data, size_t length) const;
-    bool Write(size_t offset, const void *data, size_t length);
+    bool Tell(uint32_t cluster, const ClusterFate &fate);
+
+    enum class File
+    {
+        Facts,
+        Notes
+    };
+    void OpenNotes(const std::string &name);
+    bool HasNotes() const;
+    bool Read(File file, size_t offset, void *data, size_t length) const;
+    bool Write(File file, size_t offset, const void *data, size_t length);
 
     const std::string m_name;
     const std::unique_ptr<System> m_system;

@@ -11,6 +11,7 @@
 #include <cstdio>
 #include <ctime>
 #include <fcntl.h>
+#include <optional>
 #include <semaphore.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -21,7 +22,8 @@ namespace
 // Whoever holds the semaphore alone is an older program. It may format a large key, or be dead.
 constexpr time_t kPatienceInSeconds = 600, kPatienceWithTheDeadInSeconds = 10;
 
-constexpr off_t kReserved = sizeof(KeyFacts) + sizeof(ClusterFate); // the root's
+constexpr off_t kReserved = sizeof(KeyFacts) + sizeof(SharedFate); // the root's
+constexpr off_t kFirstNotes = 4096; // so that a full folder shows at once
 
 uint64_t StartOf(int32_t process)
 {
@@ -114,9 +116,11 @@ struct KeyLock::System
     // False when it was taken from an older program that must be dead.
     bool TakeSemaphore(const std::string &name, KeyFacts::Semaphore left, Patience patience);
     bool WaitForOlderPrograms(KeyFacts::Semaphore left, Patience patience);
+    int Descriptor(File which) const { return which == File::Facts ? file : notes ? *notes : -1; }
 
     const FileDescriptor file;
     const UnlockAtEnd unlock{file};
+    std::optional<FileDescriptor> notes;
     sem_t *semaphore = SEM_FAILED;
 };
 
@@ -191,15 +195,28 @@ KeyLock::~KeyLock()
     m_system->Note(KeyFacts::None); // who dies right before this only has the next one look again
 }
 
-bool KeyLock::Read(size_t offset, void *data, size_t length) const
+void KeyLock::OpenNotes(const std::string &name)
 {
-    return pread(m_system->file, data, length, static_cast<off_t>(offset)) ==
+    m_system->notes.emplace(OpenSharedFile(name, [](int made) {
+        return posix_fallocate(made, 0, kFirstNotes) == 0; // else elsewhere
+    }));
+    Require(m_system->notes->IsOpen(), HAFS_DEV_NOT_READY);
+}
+
+bool KeyLock::HasNotes() const
+{
+    return m_system->notes.has_value();
+}
+
+bool KeyLock::Read(File file, size_t offset, void *data, size_t length) const
+{
+    return pread(m_system->Descriptor(file), data, length, static_cast<off_t>(offset)) ==
            static_cast<ssize_t>(length);
 }
 
-bool KeyLock::Write(size_t offset, const void *data, size_t length)
+bool KeyLock::Write(File file, size_t offset, const void *data, size_t length)
 {
-    return pwrite(m_system->file, data, length, static_cast<off_t>(offset)) ==
+    return pwrite(m_system->Descriptor(file), data, length, static_cast<off_t>(offset)) ==
            static_cast<ssize_t>(length);
 }
 

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cctype>
+#include <winioctl.h>
 
 namespace
 {
@@ -38,6 +39,7 @@ OVERLAPPED At(size_t offset)
 {
     OVERLAPPED place{};
     place.Offset = static_cast<DWORD>(offset);
+    place.OffsetHigh = static_cast<DWORD>(uint64_t{offset} >> 32);
     return place;
 }
 
@@ -50,7 +52,8 @@ struct KeyLock::System
         if (mutex.IsOpen())
             ReleaseMutex(mutex.Get());
     }
-    WindowsHandle mutex, file;
+    HANDLE Handle(File which) const { return (which == File::Facts ? file : notes).Get(); }
+    WindowsHandle mutex, file, notes;
 };
 
 bool IsAlive(const KeyFacts::User &known)
@@ -91,19 +94,34 @@ KeyLock::KeyLock(const std::string &serial, Patience patience)
 
 KeyLock::~KeyLock() = default;
 
-bool KeyLock::Read(size_t offset, void *data, size_t length) const
+// Where the disk can't leave gaps out, the file is as long as its last place asks.
+void KeyLock::OpenNotes(const std::string &name)
+{
+    m_system->notes = OpenSharedData(name);
+    Require(m_system->notes.IsOpen(), HAFS_DEV_NOT_READY);
+    DWORD length = 0;
+    DeviceIoControl(m_system->notes.Get(), FSCTL_SET_SPARSE, nullptr, 0, nullptr, 0, &length,
+                    nullptr);
+}
+
+bool KeyLock::HasNotes() const
+{
+    return m_system->notes.IsOpen();
+}
+
+bool KeyLock::Read(File file, size_t offset, void *data, size_t length) const
 {
     OVERLAPPED place = At(offset);
     DWORD done = 0;
-    return ReadFile(m_system->file.Get(), data, static_cast<DWORD>(length), &done, &place) &&
+    return ReadFile(m_system->Handle(file), data, static_cast<DWORD>(length), &done, &place) &&
            done == length;
 }
 
-bool KeyLock::Write(size_t offset, const void *data, size_t length)
+bool KeyLock::Write(File file, size_t offset, const void *data, size_t length)
 {
     OVERLAPPED place = At(offset);
     DWORD done = 0;
-    return WriteFile(m_system->file.Get(), data, static_cast<DWORD>(length), &done, &place) &&
+    return WriteFile(m_system->Handle(file), data, static_cast<DWORD>(length), &done, &place) &&
            done == length;
 }
 

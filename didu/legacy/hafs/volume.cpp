@@ -9,7 +9,7 @@ constexpr size_t kMostKeptClusters = 16; // of directories
 }
 
 Volume::Volume(Connection key, Header header, bool isMounting)
-    : m_key(std::move(key)), m_lock(m_key->szDevSN)
+    : m_key(std::move(key)), m_lock(m_key->szDevSN, m_key->chip)
 {
     // Who connected before the PIN was verified finds the file system only now.
     const bool isFirst = !m_key->FatInfo;

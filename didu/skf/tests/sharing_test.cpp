@@ -128,6 +128,26 @@ TEST_F(Sharing, KeepsALoginFromForkedProcesses)
     EXPECT_EQ(Sign(signer), 0u);
 }
 
+TEST_F(Sharing, KeepsALoginWhereverTheKeyRestarts)
+{
+    const DEVHANDLE device = Connect();
+    const HAPPLICATION first = Open(device, "First");
+    ASSERT_EQ(LogIn(first, kFirstPin), 0u);
+    const HCONTAINER signer = OpenContainer(first, "signer");
+    Open(device, "First"); // without its login
+    key.Reboot();
+    EXPECT_EQ(Sign(signer), 0u);
+    // What prepares a signature after another program, and the signature itself. What became of a
+    // PIN whose answer is lost nobody knows.
+    for (const int command : {0x0204, 0x0702, 0x0103, 0x0113, 0x0302}) {
+        ASSERT_EQ(OtherProgram("second user").Result(), 0);
+        key.Plan({KeyFault::Reboot, command});
+        Sign(signer);
+        key.ForgetFaults();
+        EXPECT_EQ(Sign(signer), 0u) << std::hex << command;
+    }
+}
+
 TEST_F(Sharing, TriesAChangedPinOnceAtMost)
 {
     const HAPPLICATION first = Open(Connect(), "First");

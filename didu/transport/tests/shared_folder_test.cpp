@@ -1,10 +1,12 @@
 #include "didu/shared/shared_file.h"
 #include "didu/skf/tests/other_program.h"
 #include "didu/testkit/simulated_keys.h"
+#include "didu/transport/key_block.h"
 #include "didu/transport/keylink.h"
 #include "testkit/temporary_folder.h"
 
 #include <chrono>
+#include <filesystem>
 #include <fstream>
 #include <gtest/gtest.h>
 #include <string>
@@ -78,6 +80,26 @@ TEST(SharedFolder, MayBeEmptied)
     EXPECT_EQ(truncate(block.c_str(), 0), 0);
     EXPECT_TRUE(UseKey(transport));
     msc_close(transport);
+}
+
+// Programs with older libraries use it at the same time, and must not find it filled anew.
+TEST(SharedFolder, MayHoldTheShorterFactsOfOlderLibraries)
+{
+    const SimulatedKeys surroundings;
+    const auto soon = [] { return Clock::now() + std::chrono::seconds(5); };
+    KeyBlock older("key");
+    ASSERT_EQ(older.Lock(soon()), KeyBlock::Locking::Done);
+    older.Facts().holders = 7;
+    older.Unlock();
+    const std::string path = "/run/lock/" + SharedName("key");
+    const auto length = std::filesystem::file_size(path);
+    std::filesystem::resize_file(path, length - sizeof(WaitingLine));
+
+    KeyBlock newer("key");
+    ASSERT_EQ(newer.Lock(soon()), KeyBlock::Locking::Done);
+    EXPECT_EQ(newer.Facts().holders, 7u);
+    newer.Unlock();
+    EXPECT_EQ(std::filesystem::file_size(path), length);
 }
 
 // Root could open it, other users couldn't: they would not keep out of each other's way.

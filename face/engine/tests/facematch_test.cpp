@@ -144,7 +144,7 @@ TEST_F(FaceMatch, KnowsPeopleAgainAndTellsThemApart)
     EXPECT_GE(same, 27);
     EXPECT_GE(known, same - 1);
     EXPECT_GE(others, 700);
-    EXPECT_LE(mistaken, others / 50);
+    EXPECT_LE(mistaken, others / 150);
 }
 
 TEST_F(FaceMatch, TakesTheBestFaceOfAPicture)

@@ -10,13 +10,13 @@
 //
 //     sample                                              the same person    different people
 //     5 people on about 10 days each (dlib's examples)    265 of 265         0 of 1166
-//     29 scientists, photographed twice                   28 of 28           15 of 1568
-//     59 others, chosen for nothing but this              -                  0 of 1711
+//     29 scientists, photographed twice                   28 of 28           8 of 1568
+//     51 others, chosen for nothing but this              -                  0 of 1275
 //
 // The pictures are those of Debian's source package dlib, of visp-images-data, and for the last row
-// of xemacs21-support, opencv-doc, cimg-doc and dlib. 0 of 1711 tells that it is fewer than one in
-// 570, with 95 % certainty. Most of these people are men between 20 and 70 of European descent:
-// nothing here tells how children, relatives or other groups fare.
+// of xemacs21-support, opencv-doc, cimg-doc and dlib. 0 of 1275 tells that it is fewer than one in
+// 425, with 95 % certainty. Most of these people are men between 20 and 70 of European descent:
+// nothing here tells how children, relatives or other groups fare. facematch.h says what is known.
 
 #include "face/detect/placing/tools/disturbed_copies.h"
 #include "face/engine/face_engine.h"

@@ -24,9 +24,6 @@ struct ClientAccount
     size_t size = 0;            // of that, in bytes
     bool hasTurn = false;       // it is among those to be served, or being served
     std::shared_ptr<const std::atomic<size_t>> unread; // bytes of replies; none once it is gone
-    // Set while nobody reads from it: a connection lives only as long as something is under way on
-    // it, or somebody holds it.
-    CWebSocketServer::connection_ptr paused;
 };
 
 // The base of a service's request handler. Its I/O thread talks to the clients and queues what they
@@ -34,8 +31,8 @@ struct ClientAccount
 // turns, and each one's actions keep their order. sendMsg answers, from any thread.
 //
 // Nobody fills the memory. From a client that keeps much waiting, or sends more while all together
-// do, nothing is read until its own requests are taken. One that leaves its replies unread isn't
-// served until it reads them, and loses the connection when it takes nothing for ten seconds.
+// do, nothing is read until less waits, or nothing of its own. One that leaves its replies unread
+// isn't served until it reads them, and loses the connection when it takes nothing for ten seconds.
 class CYvWebSocketHandle
 {
 public:
@@ -86,14 +83,17 @@ private:
     void Queue(const action &event);
     void Close(ClientAccount &client, std::deque<action> &dropped);
     bool LeavesMuchUnread(const ClientAccount &client) const;
+    bool IsWelcome(const ClientAccount &client) const;
     bool GiveTurn(const connection_hdl &hdl, ClientAccount &client);
     bool NextAction(action &event);
 
     // On the I/O thread.
     bool MayRead(const connection_hdl &hdl);
+    void ReadOn();
     void WatchLeaving(const ConnectionPtr &connection);
     void GoOn(const connection_hdl &hdl);
     void WatchReading(const connection_hdl &hdl);
+    void GiveMemoryBackSoon();
     void CountUnfinished(const connection_hdl &hdl, size_t size);
     void CountFinished(const connection_hdl &hdl, size_t size);
     void DropUnfinished();
@@ -104,10 +104,14 @@ private:
 
     CWebSocketServer m_WebSocketServer; // before the accounts, which hold connections
     std::map<connection_hdl, ClientAccount, std::owner_less<connection_hdl>> m_actions;
+    // Those that nobody reads from: a connection lives only as long as something is under way on
+    // it, or somebody holds it.
+    std::map<connection_hdl, ConnectionPtr, std::owner_less<connection_hdl>> m_paused;
     std::queue<connection_hdl> m_turns; // clients to be served
     size_t m_waiting = 0;               // bytes of all actions
-    std::mutex m_action_lock;           // for the three above
+    std::mutex m_action_lock;           // for the four above
     std::condition_variable m_action_cond;
+    CWebSocketServer::timer_ptr m_untilRest;
     size_t m_unfinished = 0;                   // bytes of all messages whose end hasn't come
     std::vector<WebSocketThreadPtr> m_threads; // for I/O, then for messages
 };

@@ -42,12 +42,13 @@ class Client:
 
 
 class ServiceTest(unittest.TestCase):
-    program = ""  # set by main
+    program = ""  # set by main; a folder for tests that don't try a copy
 
     def setUp(self):
         self.folder = tempfile.TemporaryDirectory()
         self.service = os.path.join(self.folder.name, "service")
-        shutil.copy(self.program, self.service)
+        if os.path.isfile(self.program):
+            shutil.copy(self.program, self.service)
         with socket.socket() as probe:
             probe.bind(("127.0.0.1", 0))
             self.port = probe.getsockname()[1]
@@ -73,12 +74,15 @@ class ServiceTest(unittest.TestCase):
             file.write(text)
 
     def start(self, *before):
-        """With a program before it that starts the service, this knows the service's own number."""
         self.write_settings(f"[Server]\nServerPort={self.port}\n[Log]\nLogDir=log\n")
+        self.launch(*before)
+
+    def launch(self, *before):
+        """With a program before it that starts the service, this knows the service's own number."""
         self.process = subprocess.Popen([*before, self.service], stdout=subprocess.PIPE, text=True)
+        self.pid = self.process.pid
         self.assertEqual(self.process.stdout.readline(),
                          f"Websocket server started, Port[{self.port}]\n")
-        self.pid = self.process.pid
         if before:
             with open(f"/proc/{self.pid}/task/{self.pid}/children") as children:
                 self.pid = int(children.read().split()[0])

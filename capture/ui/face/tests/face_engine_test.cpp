@@ -106,7 +106,7 @@ TEST(InstalledFaceEngine, FindsAndComparesFacesWithoutLiveness)
         group(face).setTo(0); // the next largest comes next
     }
     EXPECT_EQ(100, engine.Verify(people[0], people[0]));
-    EXPECT_LT(engine.Verify(people[0], people[1]), 50);
+    EXPECT_LT(engine.Verify(people[0], people[1]), 62); // from there on they would pass as one
     EXPECT_GE(engine.Verify(people[0], people[1]), 0);
 }
 

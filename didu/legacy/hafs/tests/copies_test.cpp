@@ -81,6 +81,22 @@ TEST_F(OlderCopies, NamesFromTheKeyStayInTheChosenFolder)
     EXPECT_EQ(ReadWhole(out + "/harmless"), "y");
 }
 
+TEST_F(OlderCopies, NamesTooLongForTheHostAreLeftOut)
+{
+    // Of 255 and 258 bytes there
+    const std::u16string kept = u"\\in\\" + std::u16string(85, u'\u6587'),
+                         folder = kept + u'\u6587',
+                         file = u"\\in\\" + std::u16string(86, u'\u5B57');
+    ASSERT_EQ(HAFS_CreateDirEx(device, folder.c_str()), HAFS_SUCCESS);
+    ASSERT_EQ(Write((folder + u"\\below").c_str(), "x"), HAFS_SUCCESS);
+    for (const std::u16string &name : {file, kept, std::u16string(u"\\in\\last")})
+        ASSERT_EQ(Write(name.c_str(), "y"), HAFS_SUCCESS);
+    const std::string out = MakeOut();
+    EXPECT_EQ(HAFS_CopyHADirToHost(device, u"\\in", out.c_str()), HAFS_INVALID_NAME);
+    EXPECT_EQ(std::distance(fs::directory_iterator(out), {}), 2);
+    EXPECT_EQ(ReadWhole(out + "/last"), "y");
+}
+
 TEST_F(OlderCopies, TreesThatLeadBackEnd)
 {
     HAFS_CreateDirEx(device, u"\\top\\sub"); // clusters 1 and 2

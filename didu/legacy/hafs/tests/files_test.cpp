@@ -189,6 +189,28 @@ TEST_F(OlderFiles, AFileThatIsGoneTakesNothingWithIt)
     }
 }
 
+TEST_F(OlderFiles, AreClosedAfterTheNextLoginWhenSomebodyHasLoggedOut)
+{
+    void *files[2] = {};
+    for (const int i : {0, 1}) {
+        ASSERT_EQ(HAFS_OpenFile(device, i ? u"\\gone" : u"\\file", HAFS_OPEN_CREATE, &files[i]),
+                  HAFS_SUCCESS);
+        ASSERT_EQ(WriteTo(files[i], Content(2 * kCluster)), HAFS_SUCCESS);
+    }
+    HAFS_Logout(device);
+    for (void *file : files)
+        EXPECT_EQ(HAFS_CloseFile(file), HAFS_PIN_NOT_VERIFIED);
+    ASSERT_EQ(HAFS_VerifyPIN(device, u"12345678", nullptr), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_DeleteFile(device, u"\\gone"), HAFS_SUCCESS);
+    ASSERT_EQ(Write(u"\\gone", "theirs"), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CloseFile(files[0]), HAFS_SUCCESS);
+    EXPECT_EQ(HAFS_CloseFile(files[1]), HAFS_FILE_NOT_FOUND);
+    for (void *file : files)
+        EXPECT_EQ(HAFS_CloseFile(file), HAFS_INVALID_PARAMETER);
+    EXPECT_TRUE(Read(u"\\file") == Content(2 * kCluster));
+    EXPECT_EQ(Read(u"\\gone"), "theirs");
+}
+
 TEST_F(OlderFiles, WhatWasCutOffStaysAway)
 {
     ASSERT_EQ(Write(u"\\file", "0123456789"), HAFS_SUCCESS);

@@ -192,7 +192,7 @@ TEST_F(OlderSharing, WhatCleanersDeleteIsMadeAnew)
     ASSERT_EQ(Write(u"\\b", Content(kCluster, 2)), HAFS_SUCCESS);
     EXPECT_EQ(RemoveAll("/dev/shm"), 1); // the semaphore
     ASSERT_EQ(Write(u"\\c", Content(kCluster, 3)), HAFS_SUCCESS);
-    EXPECT_EQ(RemoveAll("/run/lock") + RemoveAll("/tmp") + RemoveAll("/dev/shm"), 3);
+    EXPECT_EQ(RemoveAll("/run/lock") + RemoveAll("/tmp") + RemoveAll("/dev/shm"), 4);
     HAFS_SetFilePos(file, HAFS_FROM_END, 0);
     EXPECT_EQ(WriteTo(file, Content(kCluster, 4)), HAFS_SUCCESS);
     EXPECT_EQ(HAFS_CloseFile(file), HAFS_SUCCESS);
@@ -234,9 +234,9 @@ TEST_F(OlderSharing, FilesEndWithTheirConnection)
     EXPECT_EQ(HAFS_DisconnectDev(device), HAFS_UNKNOWN_ERROR);
     EXPECT_EQ(HAFS_CloseFile(file), HAFS_INVALID_PARAMETER);
     EXPECT_EQ(HAFS_FindNextFile(find, &entry), HAFS_INVALID_PARAMETER);
-    // The last user takes everything along but the lock.
+    // The last user takes everything along but the lock and the notes.
     EXPECT_EQ(RemoveAll("/tmp") + RemoveAll("/dev/shm"), 0);
-    EXPECT_EQ(RemoveAll("/run/lock"), 1);
+    EXPECT_EQ(RemoveAll("/run/lock"), 2);
 
     // A key that comes back under its name is another connection.
     Connect();
@@ -306,6 +306,13 @@ TEST_F(OlderSharing, KeysOfOneSerialAreToldApart)
         EXPECT_TRUE(Read(u"\\file") == contents[i]) << i;
         std::swap(device, devices[i]);
     }
+
+    // What is deleted on one stays open on the other.
+    void *file = nullptr;
+    ASSERT_EQ(HAFS_OpenFile(devices[0], u"\\file", HAFS_OPEN_EXISTING, &file), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_DeleteFile(devices[1], u"\\before"), HAFS_SUCCESS); // from the same cluster
+    EXPECT_TRUE(ReadFrom(file) == contents[0]);
+    EXPECT_EQ(HAFS_CloseFile(file), HAFS_SUCCESS);
     EXPECT_EQ(HAFS_DisconnectDev(devices[1]), HAFS_SUCCESS);
     keys.Unplug(twin);
 }

@@ -42,6 +42,8 @@ ApplicationCall::ApplicationCall(HAPPLICATION application)
 
 void ApplicationCall::RequireUser() const
 {
+    if (!m_untilTheEnd)
+        m_untilTheEnd.emplace(token);
     Require((ZNCryptGetCurRight(token) & Place().userRight) != 0, SAR_USER_NOT_LOGGED_IN);
 }
 

@@ -6,6 +6,7 @@
 #include "didu/legacy/skf/core/semaphores.h"
 
 #include <memory>
+#include <optional>
 
 // Every exported function begins by one of these and does its work while it lives: nobody else uses
 // the key meanwhile, the handles are live ones, and commands mean the right application and
@@ -42,11 +43,16 @@ public:
     explicit ApplicationCall(HAPPLICATION application);
 
     const ApplicationPlace &Place() const { return IN_GetPinIDAndRight(info.ulAppID); }
-    void RequireUser() const; // must be logged in
+    // Must be logged in, and stays so until the call ends: programs that use the hidden area wait,
+    // too. Their log-out, between two steps, would leave a key pair or a certificate half replaced.
+    void RequireUser() const;
 
     const HAPPLICATION handle;
     const SKF_APP_INFO info;
     RecordFile records; // as the key has them now
+
+private:
+    mutable std::optional<Token::Transaction> m_untilTheEnd;
 };
 
 class ContainerCall : public ApplicationCall

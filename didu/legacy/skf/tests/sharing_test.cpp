@@ -1,6 +1,8 @@
+#include "didu/legacy/hafs/hafs.h"
 #include "didu/legacy/skf/tests/older_skf_test.h"
 #include "didu/skf/tests/other_program.h"
 
+#include <atomic>
 #include <csignal>
 #include <iostream>
 #include <thread>
@@ -140,6 +142,37 @@ TEST_F(SharingTest, HandlesDontReachTheApplicationThatTookTheirPlace)
     ASSERT_EQ(SKF_GetPINInfo(next, USER_TYPE, &most, &tries, &isDefault), SAR_OK);
     EXPECT_EQ(tries, most);
     EXPECT_EQ(LogIn(next, kPin), SAR_OK);
+}
+
+// Who logs out of the hidden area ends this login, too.
+TEST_F(SharingTest, NobodyLogsOutWhileACertificateIsReplaced)
+{
+    constexpr int kDelete = 0x0E02;
+    char list[64];
+    unsigned long length = sizeof list, number = 0;
+    int area = -1;
+    ASSERT_EQ(HAFS_ListDevs(list, &length, &number), HAFS_SUCCESS);
+    ASSERT_EQ(HAFS_ConnectDev(list, &area), HAFS_SUCCESS);
+    HAPPLICATION application = nullptr;
+    ASSERT_EQ(SKF_OpenApplication(device, "A", &application), SAR_OK);
+    ASSERT_EQ(LogIn(application), SAR_OK);
+    const HCONTAINER container = MakeContainer(application, "keys");
+    ASSERT_EQ(ImportCertificate(container, "first"), SAR_OK);
+    for (int i = 0; i < 10; ++i) {
+        ASSERT_EQ(LogIn(application), SAR_OK);
+        const long before = key.Count(kDelete);
+        std::atomic<bool> isOver{false};
+        std::thread other([&] {
+            while (key.Count(kDelete) == before && !isOver)
+                std::this_thread::yield();
+            EXPECT_EQ(HAFS_Logout(area), HAFS_SUCCESS);
+        });
+        EXPECT_EQ(ImportCertificate(container, "next"), SAR_OK) << i;
+        isOver = true;
+        other.join();
+        EXPECT_EQ(CertificateOf(container), "next") << i;
+    }
+    HAFS_DisconnectDev(area);
 }
 
 TEST_F(SharingTest, ThreadsShareAConnection)

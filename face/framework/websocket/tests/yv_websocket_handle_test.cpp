@@ -11,6 +11,7 @@
 #include <thread>
 
 using namespace std::chrono_literals;
+using namespace std::string_literals;
 
 const ServiceName g_serviceName = {"test", "1.0"};
 void GetWebSocketProcHandle(CYvWebSocketHandle *&) {}
@@ -259,6 +260,53 @@ TEST_F(ServerLimits, SlowsDownClientsThatSendTooMuch)
         EXPECT_EQ(0u, events[size_t(i)].find("#" + std::to_string(i) + " "));
 }
 
+// Common clients leave when nobody answers their ping, whatever they sent before it.
+TEST_F(ServerLimits, AnswersPingsWhileRequestsWait)
+{
+    const std::string request(1000000, ' ');
+    std::promise<void> isFull, isAnswered;
+    server->onRequest = [full = isFull.get_future().share(),
+                         answered = isAnswered.get_future().share()](auto, const auto &text) {
+        if (text[0] == 'a')
+            full.wait();
+        if (text[0] == 'd')
+            answered.wait();
+    };
+    RawClient client(server.port);
+    const auto sending = std::async(std::launch::async, [&] {
+        for (const char name : "abcdefghijk"s)
+            client.Send(name + request);
+        client.Send("", RawClient::kPing);
+    });
+    std::this_thread::sleep_for(500ms); // 9 of the 11 are in
+    isFull.set_value();
+    EXPECT_EQ(RawClient::kPong, client.Receive().opcode);
+    isAnswered.set_value();
+}
+
+TEST_F(ServerLimits, ReadsOnWhenAnotherClientMakesRoom)
+{
+    const std::string request(1000000, ' ');
+    std::promise<void> isAnswered;
+    server->onRequest = [answered = isAnswered.get_future().share()](auto, auto) {
+        answered.wait();
+    };
+    const auto send = [&](RawClient &client, int count) {
+        for (int i = 0; i < count; ++i)
+            client.Send(request);
+        client.Send("", RawClient::kPing);
+    };
+    auto first = std::make_unique<RawClient>(server.port);
+    send(*first, 9);
+    EXPECT_EQ(RawClient::kPong, first->Receive().opcode);
+    RawClient second(server.port);
+    const auto sending = std::async(std::launch::async, [&] { send(second, 6); });
+    std::this_thread::sleep_for(500ms); // 5 of the 6 are in
+    first.reset();
+    EXPECT_EQ(RawClient::kPong, second.Receive().opcode);
+    isAnswered.set_value();
+}
+
 // Two keep as much waiting as all together may, which takes a minute to do. A third one gets its
 // answers all the same; and when they leave, nothing is left of it but what was meant for all.
 TEST_F(ServerLimits, BusyClientsHoldUpNobodyAndLeaveNothing)
@@ -287,6 +335,29 @@ TEST_F(ServerLimits, BusyClientsHoldUpNobodyAndLeaveNothing)
     EXPECT_LT(events.size(), 10000u);
     EXPECT_EQ(2, std::count(events.begin(), events.end(), "!all"));
 }
+
+#if !defined(__SANITIZE_ADDRESS__) &&                                                              \
+    !defined(__SANITIZE_THREAD__) // which manage memory themselves
+// The last piece keeps the C library from giving back the others by itself.
+TEST_F(Server, GivesMemoryBackWhenClientsHaveLeft)
+{
+    std::string last;
+    server->onRequest = [&](connection_hdl hdl, const std::string &text) {
+        std::vector<std::string> pieces(3000, std::string(100000, 'x'));
+        last = pieces.front();
+        server->sendMsg(hdl, text);
+    };
+    const size_t before = ResidentMiB();
+    {
+        RawClient client(server.port);
+        client.Send("request");
+        EXPECT_EQ("request", client.Receive().payload);
+    }
+    for (int i = 0; i < 200 && ResidentMiB() > before + 20; ++i)
+        std::this_thread::sleep_for(100ms);
+    EXPECT_LE(ResidentMiB(), before + 20);
+}
+#endif
 
 // Of five that began a large message, the first two have to make room.
 TEST_F(ServerLimits, DropsWhoeverLeavesMessagesUnfinished)
