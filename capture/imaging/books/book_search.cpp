@@ -293,7 +293,7 @@ void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
 BookShape::Fold MeasureFold(const BookFit &fit, const cv::Mat &region, int side)
 {
     constexpr double reach = 0.04; // of the picture's width
-    constexpr int clear = 2;
+    constexpr int clear = 3;
     const auto endsAt = [&](size_t step, double down) {
         const double along = side * BookShape::foldStep * static_cast<double>(step);
         const RimPlace place = fit.AcrossPages(along, down);
@@ -303,9 +303,11 @@ BookShape::Fold MeasureFold(const BookFit &fit, const cv::Mat &region, int side)
         return outwards > 0 ? outwards - 1 : outwards;
     };
     BookShape::Fold fold{};
-    for (size_t i = 0; i < fold.size(); i++)
-        fold[i] = std::max(0, std::min(endsAt(fold.size(), 0) - endsAt(i, 0),
-                                       endsAt(fold.size(), 1) - endsAt(i, 1)));
+    for (size_t i = 0; i < fold.size(); i++) {
+        const int deeper =
+            std::min(endsAt(fold.size(), 0) - endsAt(i, 0), endsAt(fold.size(), 1) - endsAt(i, 1));
+        fold[i] = deeper > 0 ? deeper + 1 : 0; // the region's edge is no sharper
+    }
     return fold[0] < clear ? BookShape::Fold{} : fold;
 }
 
