@@ -306,7 +306,7 @@ BookShape::Fold MeasureFold(const BookFit &fit, const cv::Mat &region, int side)
     for (size_t i = 0; i < fold.size(); i++) {
         const int deeper =
             std::min(endsAt(fold.size(), 0) - endsAt(i, 0), endsAt(fold.size(), 1) - endsAt(i, 1));
-        fold[i] = deeper > 0 ? deeper + 1 : 0; // the region's edge is no sharper
+        fold[i] = std::max(deeper, 0) + 1; // the region's edge is no sharper
     }
     return fold[0] < clear ? BookShape::Fold{} : fold;
 }
