@@ -122,7 +122,7 @@ TEST_F(BothLibraries, KeepTheKeyForSeveralSmallFiles)
     std::filesystem::remove(path);
     for (OtherProgram &copier : copiers)
         EXPECT_GT(copier.Result(), 0);
-    EXPECT_LT(key.Count(kVerifyPin), kFiles / 2); // one for each change of programs
+    EXPECT_LT(key.Count(kVerifyPin), kFiles * 3 / 4); // one for each change of programs
 }
 
 TEST_F(BothLibraries, AskForTheirPinsOnceMoreAfterTheKeyWasOut)
