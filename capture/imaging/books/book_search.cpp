@@ -257,6 +257,13 @@ FoundBook FindOnMap(const View &view)
     return book.isMappedAllAround ? book : FoundBook();
 }
 
+// The pages of a book rise out of its spine, even where photographs hide its shadow.
+bool RisesFromSpine(const BookShape &shape)
+{
+    constexpr double beside = 0.1, least = 0.01;
+    return std::min(shape.HeightAt(-beside), shape.HeightAt(beside)) > least;
+}
+
 // The rows of the print tell more exactly than the outline how the pages bend: that may be the
 // outline of a cover.
 void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
@@ -285,7 +292,7 @@ void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
     PullToEdges(fit, SurfaceSteps(small, 2), 4);
     fit.Step();
     book = Judge(fit, view);
-    book.hasSpine = gutter >= 0;
+    book.hasSpine = gutter >= 0 || RisesFromSpine(book.shape);
 }
 
 // How much further inwards the region ends beside the spine than a little further out, in its
