@@ -22,7 +22,8 @@ int main(int argc, char **argv)
         puts((argc > 2 ? CYvUtil::GetUUID(argv[2]) : CYvUtil::GetUUID()).c_str());
         return 0;
     }
-    // All threads share one heap. Of others, the C library never gives back what is free at the end.
+    // All threads share one heap. Of others, the C library never gives back what is free at the
+    // end.
     mallopt(M_ARENA_MAX, 1);
     CYvWebSocketMainCtrl &control = *CYvWebSocketMainCtrl::getInstance();
     if (control.initialize(false) != 0) {
