@@ -34,14 +34,17 @@ std::vector<Column> LookAt(const SpreadSettings &settings)
     constexpr int steps = 20000;
     std::vector<double> along(steps + 1, 0.0); // way along the paper
     std::vector<Column> columns(width);
+    const auto heightAt = [&](double t) {
+        return Height(t > 0 ? std::pow(t, settings.roundness) : 0);
+    };
     for (int i = 1; i <= steps; ++i) {
-        const double rise = (Height(double(i) / steps) - Height((i - 1.0) / steps)) * relief;
+        const double rise = (heightAt(double(i) / steps) - heightAt((i - 1.0) / steps)) * relief;
         along[i] = along[i - 1] + std::hypot(pageWidth / steps, rise);
     }
     for (int i = 0; i <= steps; ++i) {
         const double t = double(i) / steps;
-        const double scale = 1 / (1 - settings.curl * Height(t));
-        const double slope = (Height(t + 1e-3) - Height(t - 1e-3)) / 2e-3 * relief / pageWidth;
+        const double scale = 1 / (1 - settings.curl * heightAt(t));
+        const double slope = (heightAt(t + 1e-3) - heightAt(t - 1e-3)) / 2e-3 * relief / pageWidth;
         const double offset = t * pageWidth * scale;
         for (const bool right : {false, true}) {
             const int x = static_cast<int>(width / 2.0 + (right ? offset : -offset));

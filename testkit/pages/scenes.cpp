@@ -403,6 +403,24 @@ void CastHandShadow(cv::Mat &scene, double share, double softness, Dice &dice)
     cv::multiply(scene, light, scene);
 }
 
+void CastWarmLight(cv::Mat &scene, bool hasGlare, Dice &dice)
+{
+    const double depth = dice.Between(0.4, 1);
+    cv::multiply(scene, cv::Scalar(1 - 0.22 * depth, 1 - 0.08 * depth, 1), scene);
+    if (!hasGlare)
+        return;
+    const double down = dice.Between(0.3, 0.7), along = dice.Between(0.3, 0.7);
+    const cv::Point2d centre(scene.cols * along, scene.rows * down);
+    const double reach = scene.cols * dice.Between(0.05, 0.2), most = dice.Between(0.3, 0.8);
+    for (int y = 0; y < scene.rows; y++) {
+        cv::Vec3f *row = scene.ptr<cv::Vec3f>(y);
+        for (int x = 0; x < scene.cols; x++) {
+            const double away = cv::norm(cv::Point2d(x, y) - centre) / reach;
+            row[x] *= static_cast<float>(1 + most * std::exp(-away * away / 2));
+        }
+    }
+}
+
 Scene MakeScene(const std::string &kind, unsigned seed, const PhotoBox &photos)
 {
     Dice dice(seed * 2654435761u + 17);

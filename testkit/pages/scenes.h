@@ -33,5 +33,8 @@ Scene MakeScene(const std::string &kind, unsigned seed, const PhotoBox &photos);
 void CastLampShadow(cv::Mat &scene, double share, double softness, Dice &dice);
 // The same where a hand and its arm reach in between the lamp and the desk.
 void CastHandShadow(cv::Mat &scene, double share, double softness, Dice &dice);
+// As a lamp that is less white than daylight shows the scene. With glare, more light falls on a
+// part of it than the camera can tell.
+void CastWarmLight(cv::Mat &scene, bool hasGlare, Dice &dice);
 
 } // namespace testkit

@@ -277,6 +277,39 @@ cv::Mat DrawBoxes(Dice &dice)
     return sheet;
 }
 
+cv::Mat DrawMarked(Dice &dice)
+{
+    const std::vector<cv::Scalar> inks{{0.45, 0.95, 0.65}, {0.95, 0.8, 0.45}, {0.75, 0.55, 0.95},
+                                       {0.4, 0.95, 0.95},  {0.4, 0.75, 0.95}, {0.95, 0.65, 0.75}};
+    cv::Mat sheet = DrawLetter(dice), strokes(sheet.size(), CV_8UC3, cv::Scalar::all(255));
+    const cv::Scalar ink = dice.Pick(inks) * 255;
+    const int width = dice.Count(30, 50);
+    for (int i = dice.Count(2, 9); i > 0; i--) {
+        const cv::Point from(dice.Count(160, 800), dice.Count(200, 2100));
+        const int length = dice.Count(150, 700);
+        cv::line(strokes, from, from + cv::Point(length, dice.Count(-8, 8)), ink, width,
+                 cv::LINE_AA);
+    }
+    cv::multiply(sheet, strokes, sheet, 1.0 / 255); // letters stay dark
+    return sheet;
+}
+
+cv::Mat DrawShadedTable(Dice &dice)
+{
+    cv::Mat sheet(a4Size, CV_8UC3, cv::Scalar(248, 249, 249));
+    const cv::Scalar shade = dice.Colour(200, 245);
+    const Typesetter type(Language::English, dice.Between(8, 11), printResolution);
+    const int height = dice.Count(40, 90), rows = dice.Count(6, 22), top = dice.Count(150, 300);
+    for (int row = 0; row < rows; row++) {
+        const int y = top + row * height;
+        if (row % 2 == 0)
+            sheet(cv::Rect(120, y, 1410, height)).setTo(shade);
+        for (int x = 140; x < 1450; x += 330)
+            type.Write(sheet, {x, y + height * 2 / 3}, std::to_string(dice.Count(10, 99999)));
+    }
+    return sheet;
+}
+
 cv::Mat DrawNewspaper(const PhotoBox &photos, Dice &dice)
 {
     cv::Mat sheet = BlankSheet(a4Size, dice);

@@ -21,6 +21,8 @@ cv::Mat DrawReceipt(Dice &dice);
 cv::Mat DrawTillReceipt(Dice &dice);                       // three to four times as long as wide
 cv::Mat DrawMap(cv::Size size, Dice &dice);                // pale fields up to the edge
 cv::Mat DrawBoxes(Dice &dice);                             // text on tinted boxes
+cv::Mat DrawMarked(Dice &dice);                            // text under highlighters
+cv::Mat DrawShadedTable(Dice &dice);                       // with every other row in a pale colour
 cv::Mat DrawNewspaper(const PhotoBox &photos, Dice &dice); // text around gray photographs
 
 } // namespace testkit

@@ -51,6 +51,38 @@ void PrintAcross(cv::Mat &left, cv::Mat &right, const PhotoBox &photos, Dice &di
     photo.colRange(width, 2 * width).copyTo(right(band));
 }
 
+// A photograph with much fine detail, below the first lines.
+void PrintFur(cv::Mat &page, Dice &dice)
+{
+    const int margin = page.cols / 10, height = dice.Count(700, 1200);
+    cv::Mat fur = page(cv::Rect(margin, 2 * margin, page.cols - 2 * margin, height));
+    cv::Mat tones(4, 5, CV_8UC3);
+    cv::RNG random(dice.Seed());
+    random.fill(tones, cv::RNG::UNIFORM, 90, 210);
+    cv::resize(tones, fur, fur.size(), 0, 0, cv::INTER_CUBIC);
+    const double way = dice.Between(0, CV_PI);
+    for (int i = dice.Count(500, 2000); i > 0; i--) {
+        const int y = dice.Count(0, fur.rows - 1), x = dice.Count(0, fur.cols - 1);
+        const double length = dice.Between(15, 70), angle = way + dice.Between(-0.4, 0.4);
+        const cv::Point hair(cvRound(length * cos(angle)), cvRound(length * sin(angle)));
+        const cv::Scalar colour = cv::Scalar(fur.at<cv::Vec3b>(y, x)) * dice.Between(0.3, 0.9);
+        cv::line(fur, {x, y}, cv::Point(x, y) + hair, colour, dice.Count(2, 7), cv::LINE_AA);
+    }
+    cv::GaussianBlur(fur, fur, {}, 1);
+}
+
+// A band or a rule over the fold, in the upper or the lower margin of both pages.
+void PrintBand(cv::Mat &left, cv::Mat &right, Dice &dice)
+{
+    const bool isRule = dice.Chance(0.5);
+    const int height = isRule ? dice.Count(8, 16) : dice.Count(40, 110);
+    const int inset = isRule || dice.Chance(0.5) ? dice.Count(20, 50) : 0;
+    const int top = dice.Chance(0.5) ? inset : left.rows - inset - height;
+    const cv::Scalar colour = dice.Colour(10, 130);
+    for (cv::Mat *page : {&left, &right})
+        page->rowRange(top, top + height).setTo(colour);
+}
+
 // The colour of the light, or of the paper: blue, green and red.
 cv::Scalar Tint(const std::string &kind, Dice &dice)
 {
@@ -64,32 +96,48 @@ cv::Scalar Tint(const std::string &kind, Dice &dice)
     return cv::Scalar::all(1);
 }
 
+cv::Mat GrayOf(const cv::Mat &picture, cv::Size size)
+{
+    cv::Mat gray, small;
+    cv::cvtColor(picture, gray, cv::COLOR_BGR2GRAY);
+    cv::resize(gray, small, size, 0, 0, cv::INTER_AREA);
+    return small;
+}
+
 } // namespace
 
 const std::vector<std::string> &SpreadKinds()
 {
-    static const std::vector<std::string> kinds{"text",   "photo",     "bleed", "frame",
-                                                "lamp",   "cream",     "warm",  "cold",
-                                                "across", "newspaper", "map",   "letters"};
+    static const std::vector<std::string> kinds{"text",  "photo",   "bleed", "frame",  "lamp",
+                                                "cream", "warm",    "cold",  "across", "newspaper",
+                                                "map",   "letters", "fur",   "round",  "band"};
     return kinds;
 }
 
 Spread MakeSpread(const std::string &kind, unsigned seed, const PhotoBox &photos)
 {
     Dice dice(seed * 2246822519u + 5);
-    const SpreadSettings settings = RandomBook(dice);
+    SpreadSettings settings = RandomBook(dice);
+    if (kind == "round" || kind == "band") {
+        settings.curl = dice.Between(0.04, 0.08);
+        settings.roundness = dice.Between(1.6, 2.8);
+    }
     Spread spread;
     spread.left = PrintText(dice, kind);
     spread.right = PrintText(dice, kind);
     cv::Mat &other = dice.Chance(0.5) ? spread.left : spread.right;
     if (kind == "photo")
         other = DrawPhotoPage(photos, dice);
+    if (kind == "fur")
+        PrintFur(other, dice);
     if (kind == "bleed")
         other = photos.Take(a4Size, dice);
     if (kind == "newspaper")
         other = DrawNewspaper(photos, dice);
     if (kind == "across")
         PrintAcross(spread.left, spread.right, photos, dice);
+    if (kind == "band")
+        PrintBand(spread.left, spread.right, dice);
     if (kind == "map") {
         const cv::Mat map = DrawMap({2 * a4Size.width, a4Size.height}, dice);
         spread.left = map.colRange(0, a4Size.width);
@@ -99,6 +147,8 @@ Spread MakeSpread(const std::string &kind, unsigned seed, const PhotoBox &photos
     const cv::Scalar tint = Tint(kind, dice);
     if (tint != cv::Scalar::all(1))
         cv::multiply(spread.picture, tint, spread.picture);
+    if (kind == "fur")
+        cv::multiply(spread.picture, cv::Scalar::all(dice.Between(0.5, 0.8)), spread.picture);
     if (kind == "lamp" || kind == "letters") {
         cv::Mat scene;
         spread.picture.convertTo(scene, CV_32F);
@@ -157,6 +207,45 @@ Tones CompareTones(const cv::Mat &page, const cv::Mat &print)
     cv::absdiff(printed, seen, difference);
     tones.error = cv::mean(difference)[0];
     return tones;
+}
+
+Margins CompareMargins(const cv::Mat &page, const cv::Mat &print)
+{
+    constexpr int rows = 6;
+    const cv::Size coarse(104, 147), near(13, 5); // near the spine, print lies some places aside
+    const cv::Mat printed = GrayOf(print, coarse), seen = GrayOf(page, coarse);
+    cv::Mat darkest, across, left;
+    cv::erode(printed, darkest, cv::Mat::ones(near, CV_8U));
+    cv::dilate(printed, across, cv::Mat::ones(1, near.width, CV_8U));
+    cv::erode(seen, left, cv::Mat::ones(near.height, 1, CV_8U));
+    const cv::Mat desk = (darkest > 240) & (seen < 200), gone = (across < 190) & (left > 240);
+    Margins margins;
+    for (const cv::Range &edge :
+         {cv::Range(0, rows), cv::Range(coarse.height - rows, coarse.height)}) {
+        margins.desk += cv::countNonZero(desk.rowRange(edge));
+        margins.gone += cv::countNonZero(gone.rowRange(edge));
+    }
+    return margins;
+}
+
+double WorstMark(const cv::Mat &flattened, const cv::Mat &cleaned)
+{
+    constexpr int width = 800, near = 41, part = 13; // 10 and 3 mm
+    const cv::Size size(width, width * cleaned.rows / cleaned.cols);
+    cv::Mat before, after, lightBefore, lightAfter, brightest, marks;
+    GrayOf(flattened, size).convertTo(before, CV_32F, 1, 1);
+    GrayOf(cleaned, size).convertTo(after, CV_32F, 1, 1);
+    cv::blur(before, lightBefore, {near, near});
+    cv::blur(after, lightAfter, {near, near});
+    const cv::Mat evenly = before.mul(lightAfter / lightBefore);
+    cv::absdiff(evenly, after, marks);
+    cv::dilate(after, brightest, cv::Mat::ones(near, near, CV_8U));
+    marks.setTo(0, (brightest > 250) | (evenly > 250)); // beside paper, and too bright to tell
+    const cv::Rect inside(near, near, size.width - 2 * near, size.height - 2 * near);
+    cv::blur(marks(inside), marks, {part, part}); // the desk shows along the edges
+    double worst = 0;
+    cv::minMaxLoc(marks, nullptr, &worst);
+    return worst;
 }
 
 } // namespace testkit

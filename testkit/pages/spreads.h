@@ -17,7 +17,8 @@ struct Spread
     cv::Mat left, right;
 };
 
-// text, photo, bleed, frame, lamp, cream, warm, cold, across, newspaper, map, letters.
+// text, photo, bleed, frame, lamp, cream, warm, cold, across, newspaper, map, letters, fur, round,
+// band.
 const std::vector<std::string> &SpreadKinds();
 Spread MakeSpread(const std::string &kind, unsigned seed, const PhotoBox &photos);
 
@@ -32,5 +33,17 @@ struct Tones
     double error = 0;   // mean difference in gray levels
 };
 Tones CompareTones(const cv::Mat &page, const cv::Mat &print);
+
+// Along the upper and the lower edge, in places of 2 mm.
+struct Margins
+{
+    int desk = 0; // seen where nothing is printed
+    int gone = 0; // of what is printed from one side to the other
+};
+Margins CompareMargins(const cv::Mat &page, const cv::Mat &print);
+
+// Cleaning changes the light on a page's pictures, and that evenly. By how many gray levels it
+// changed the worst part of them otherwise.
+double WorstMark(const cv::Mat &flattened, const cv::Mat &cleaned);
 
 } // namespace testkit

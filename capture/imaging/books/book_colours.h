@@ -10,8 +10,7 @@ namespace pagecam
 
 constexpr double mapCell = 1.0 / 48; // of the map, in widths of the picture
 
-// How likely each place belongs to the book, from 0 to 1. The more doubt, the more exclusively must
-// a colour be the book's or the desk's to count.
-cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture, double doubt);
+// How likely each place belongs to the book, from 0 to 1.
+cv::Mat SharpenByColours(const cv::Mat &mapped, const cv::Mat &picture);
 
 } // namespace pagecam

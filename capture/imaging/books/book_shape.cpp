@@ -31,13 +31,25 @@ double Bump(int number, double way)
 
 } // namespace
 
+double BookShape::FoldAt(double along) const
+{
+    const Fold &fold = m_folds[along < 0 ? 0 : 1];
+    const double steps = std::abs(along) / foldStep;
+    const auto before = static_cast<size_t>(steps);
+    if (before >= fold.size())
+        return 0;
+    const double after = before + 1 < fold.size() ? fold[before + 1] : 0;
+    return fold[before] + (after - fold[before]) * (steps - static_cast<double>(before));
+}
+
 double BookShape::HeightAt(double along) const
 {
     const int profile = along < 0 ? LeftProfile : RightProfile;
     double height = 0;
     for (int i = 0; i < 4; i++)
         height += m_parts(profile + i) * Bump(i, std::abs(along));
-    return height;
+    const double fold = FoldAt(along);
+    return fold == 0 ? height : height - fold * cameraDistance / m_parts(HalfHeight);
 }
 
 BookShape::Upright BookShape::UprightAt(double along) const

@@ -36,6 +36,13 @@ public:
     // to the left, together that far. The outer sides stay.
     void LeanSpine(double by) { m_lean += by; }
 
+    // Beside the spine, no bump fits all books. There the upper and the lower edges lie that much
+    // further inwards, at the spine itself and at each step away from it; behind the last, not at
+    // all.
+    static constexpr double foldStep = 0.02;
+    using Fold = std::array<double, 5>;
+    void DeepenFold(const Fold &left, const Fold &right) { m_folds = {left, right}; }
+
     // Along the spread from the left edge (-1) over the spine (0) to the right edge (1); down the
     // page from its upper (0) to its lower edge (1).
     cv::Point2d At(double along, double down) const;
@@ -52,9 +59,11 @@ public:
 
 private:
     cv::Vec3d Project(double along, double height, double y) const;
+    double FoldAt(double along) const;
 
     Parts m_parts = Parts::zeros();
     double m_lean = 0;
+    std::array<Fold, 2> m_folds{};
 };
 
 // What the book covers of a picture with a border around it: 255 there, else 0.

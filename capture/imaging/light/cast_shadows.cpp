@@ -109,19 +109,15 @@ bool LiesOnPaperOnly(const CastShadow &shadow, const cv::Mat &sheet)
 
 PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow)
 {
-    cv::Mat lit;
-    page.brightness.convertTo(lit, CV_8U, 1 / shadow.light);
+    const cv::Mat isDark = CellsIn(shadow, page.brightness.size());
     PageCells result = page;
-    result.brightness = page.brightness.clone(); // the caller keeps its own
-    lit.copyTo(result.brightness, CellsIn(shadow, lit.size()));
+    for (cv::Mat *cells : {&result.brightness, &result.unclosed}) {
+        cv::Mat lit;
+        cells->convertTo(lit, CV_8U, 1 / shadow.light);
+        *cells = cells->clone(); // the caller keeps its own
+        lit.copyTo(*cells, isDark);
+    }
     return result;
-}
-
-void CastShadowOn(const CastShadow &shadow, cv::Mat &cells)
-{
-    cv::Mat dark;
-    cells.convertTo(dark, CV_8U, shadow.light);
-    dark.copyTo(cells, CellsIn(shadow, cells.size()));
 }
 
 std::vector<CastShadow> FindCastShadows(const PageCells &page, const cv::Mat &sheet)

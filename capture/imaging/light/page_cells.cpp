@@ -135,7 +135,9 @@ cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
                 std::max(darkest, static_cast<float>(page.brightness.at<uchar>(y, x)) / 255 *
                                       *std::min_element(tint.val, tint.val + 3) / 255);
             float &count = counts[static_cast<size_t>((blue * levels + green) * levels + red)];
-            count += std::pow(white, 3.0f) * (unlikely + ground.at<uchar>(y, x) / 255.0f);
+            const bool hasColour = page.brightness.at<uchar>(y, x) < overexposed;
+            count += std::pow(white, 3.0f) * (hasColour ? 1 : unlikely) *
+                     (unlikely + ground.at<uchar>(y, x) / 255.0f);
             if (count <= most)
                 continue;
             most = count;

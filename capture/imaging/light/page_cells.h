@@ -13,6 +13,9 @@ struct PageCells
     cv::Mat isLettered; // written, but not ruled
 };
 
+// From that brightness on, a camera can't tell how much light there is, nor its colour.
+constexpr int overexposed = 252;
+
 // Closes the gaps that letters leave.
 cv::Mat CloseWriting(const cv::Mat &unclosed);
 

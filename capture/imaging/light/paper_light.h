@@ -19,8 +19,6 @@ struct PaperLight
     std::array<cv::Vec3f, 256> tints;
     bool isPaper = true;           // and becomes white
     bool hasBrighterPrint = false; // which would vanish on white paper
-    bool keepsTint = false;        // a pale panel, beside other print
-    cv::Vec3b measured = {};       // the paper's colour, also where that is kept
 };
 
 // Measured on a grid that many cells wide. When the picture shows no paper, or when that is darker

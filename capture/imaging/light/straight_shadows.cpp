@@ -121,21 +121,6 @@ bool CanLieOn(const PageCells &page, const std::vector<StraightShadow> &shadows)
            most * static_cast<double>(page.brightness.total());
 }
 
-// The edges of rows and panels, where the page lies slightly askew.
-void DropPrint(std::vector<StraightShadow> &shadows)
-{
-    constexpr float mostAskew = 0.08f, parallel = 0.015f;
-    const std::vector<StraightShadow> all = shadows;
-    const auto isPrint = [&all](const StraightShadow &shadow) {
-        const cv::Point2f way = shadow.toLight;
-        return std::min(std::abs(way.x), std::abs(way.y)) < mostAskew &&
-               std::count_if(all.begin(), all.end(), [&way](const StraightShadow &other) {
-                   return std::abs(way.cross(other.toLight)) < parallel;
-               }) > 1;
-    };
-    shadows.erase(std::remove_if(shadows.begin(), shadows.end(), isPrint), shadows.end());
-}
-
 } // namespace
 
 std::vector<StraightShadow> FindStraightShadows(const PageCells &page)
@@ -160,7 +145,6 @@ std::vector<StraightShadow> FindStraightShadows(const PageCells &page)
                                    }),
                     edges.end());
     }
-    DropPrint(shadows);
     while (!shadows.empty() && !CanLieOn(page, shadows))
         shadows.pop_back();
     return shadows;
@@ -198,11 +182,4 @@ PageCells WithoutShadows(const PageCells &page, const std::vector<StraightShadow
     LightUp(page.unclosed, shadows).convertTo(result.unclosed, CV_8U);
     ShowStep("without straight shadows", result.brightness);
     return result;
-}
-
-void CastShadows(const std::vector<StraightShadow> &shadows, cv::Mat &cells)
-{
-    if (!shadows.empty())
-        cv::multiply(cells, LightLeft(shadows, cells.size()), cells,
-                     1 / MostLight(shadows, cells.size()), CV_8U);
 }

@@ -11,9 +11,11 @@ struct FoundPage
 };
 
 // How a page is looked for, everywhere in the application: what the preview outlines is what a
-// capture cuts out. The numbers were tuned together, on photographs of pages on desks.
+// capture cuts out.
 struct PageSearch
 {
+    // What the functions of CCutPage and CDetectObject are called with. Only
+    // GetCutPerspectiveTransform reads these three, when it has to find a page's edges itself.
     static constexpr double kThresholdFactor = 8.0;
     static constexpr int kMedianSize = 9;
     static constexpr int kKernelSize = 3; // of the gradient

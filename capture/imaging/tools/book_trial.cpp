@@ -1,6 +1,7 @@
 // Flattens and cleans simulated photographs of open books, "letters" in black and white. Right are
-// both pages with bright paper and with all that is printed on them; the error is the mean
-// difference from the flat prints, in gray levels. Wrong ones are drawn beside what came out.
+// both pages with bright paper, with all that is printed on them, without marks in their pictures
+// and without desk at their edges; the error is the mean difference from the flat prints, in gray
+// levels. Wrong ones are drawn beside what came out.
 
 #include "capture/imaging/books/dewarp_image.h"
 #include "capture/imaging/tools/trial.h"
@@ -27,6 +28,25 @@ cv::Mat Draw(const cv::Mat &photograph, const std::vector<cv::Mat> &pages)
     return drawing;
 }
 
+bool IsRight(const cv::Mat &page, const cv::Mat &print, const testkit::Tones &tones)
+{
+    constexpr int fewPlaces = 2, corner = 8; // of a picture, at the fold; a band is wider
+    const testkit::Margins margins = testkit::CompareMargins(page, print);
+    return testkit::Likeness(page, print) >= 0.4 && tones.paper >= 240 && tones.lost <= 0.05 &&
+           margins.desk <= fewPlaces && margins.gone <= corner;
+}
+
+// In gray levels, beside the same pages before they were cleaned.
+double WorstMark(const cv::Mat &photograph, const std::vector<cv::Mat> &pages)
+{
+    std::vector<cv::Mat> flattened;
+    pagecam::CDewarpImage().DewarpImage(photograph, flattened, 20, false, false);
+    double worst = 0;
+    for (size_t i = 0; i < pages.size(); i++)
+        worst = std::max(worst, testkit::WorstMark(flattened.at(i), pages[i]));
+    return worst;
+}
+
 Outcome Try(const std::string &kind, unsigned seed, const testkit::PhotoBox &photos)
 {
     const testkit::Spread spread = testkit::MakeSpread(kind, seed, photos);
@@ -43,12 +63,12 @@ Outcome Try(const std::string &kind, unsigned seed, const testkit::PhotoBox &pho
         outcome.error = 255;
         return outcome;
     }
-    outcome.right = 1;
+    constexpr double clearMark = 16;
+    outcome.right = kind == "letters" || WorstMark(spread.picture, pages) < clearMark;
     for (const auto &[page, print] :
          {std::pair(pages[0], spread.left), std::pair(pages[1], spread.right)}) {
         const testkit::Tones tones = testkit::CompareTones(page, print);
-        if (testkit::Likeness(page, print) < 0.4 || tones.paper < 240 || tones.lost > 0.05)
-            outcome.right = 0;
+        outcome.right &= IsRight(page, print, tones);
         outcome.error += tones.error / 2;
     }
     return outcome;

@@ -993,6 +993,32 @@ TEST(BookTest, LettersOfACleanedPageAreAsPhotographed)
     EXPECT_GT(likeness.at<float>(0), 0.98);
 }
 
+// Only letters on paper are as dark as photographed: dark hairs of an animal would stand out.
+TEST(BookTest, DetailsOfAPhotographAreNoLetters)
+{
+    const testkit::Spread fur = testkit::MakeSpread("fur", 1, testkit::PhotoBox());
+    const cv::Mat left = fur.left * 0.6, right = fur.right * 0.6;
+    const cv::Mat cleaned = WithoutBackground(left, right);
+    EXPECT_LT(testkit::WorstMark(left, cleaned.colRange(0, left.cols)), 10);
+    EXPECT_LT(testkit::WorstMark(right, cleaned.colRange(left.cols, cleaned.cols)), 10);
+}
+
+// Round pages are bent by their rows, which end before the fold; what is printed over it stays.
+TEST(BookTest, NoDeskShowsAboveAndBelowTheSpine)
+{
+    for (const char *const kind : {"round", "band"}) {
+        const testkit::Spread spread = testkit::MakeSpread(kind, 3, testkit::PhotoBox());
+        const std::vector<cv::Mat> pages = PagesIn(spread.picture, true);
+        ASSERT_EQ(pages.size(), 2u) << kind;
+        for (const auto &[page, print] :
+             {std::pair(pages[0], spread.left), std::pair(pages[1], spread.right)}) {
+            const testkit::Margins margins = testkit::CompareMargins(page, print);
+            EXPECT_LE(margins.desk, 2) << kind;
+            EXPECT_LE(margins.gone, 2) << kind;
+        }
+    }
+}
+
 // Its even ground must not pass for the paper of both pages.
 TEST(BookTest, WritingBesideAGrayPhotographIsNotBleached)
 {
