@@ -13,6 +13,10 @@ int FindGutter(const cv::Mat &flat, int supposed);
 // than at their top.
 double LeanOfGutter(const cv::Mat &flat, int gutter);
 
+// The column in which a line, or a change of colours, goes from the top of the pages to their
+// bottom: the fold of a book that lies flat. -1 when there is none near the supposed one.
+int FindFold(const cv::Mat &flat, int supposed);
+
 // Whether nothing is printed across a column, so that the pages may be parted there.
 bool IsUnprinted(const cv::Mat &flat, int column);
 

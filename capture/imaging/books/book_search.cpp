@@ -285,14 +285,15 @@ void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
         fit.PullRow(step.first, step.second, step.down, lower,
                     rowWeight * Belief(lower, rowSpread));
     }
-    if (gutter >= 0) {
-        const double right = (gutter - supposed) * small.cols / (scale * photograph.cols);
+    const int spine = gutter >= 0 ? gutter : FindFold(flat, supposed);
+    if (spine >= 0) {
+        const double right = (spine - supposed) * small.cols / (scale * photograph.cols);
         fit.PullSpine(right, spineWeight * Belief(right, spineSpread));
     }
     PullToEdges(fit, SurfaceSteps(small, 2), 4);
     fit.Step();
     book = Judge(fit, view);
-    book.hasSpine = gutter >= 0 || RisesFromSpine(book.shape);
+    book.hasSpine = spine >= 0 || RisesFromSpine(book.shape);
 }
 
 // How much further inwards the region ends beside the spine than a little further out, in its
