@@ -137,16 +137,18 @@ uint32_t KeyArbiter::LockWhenFree(Clock::time_point deadline, bool isForFile)
 {
     const WaitingLine::Place place{Now(), isForFile};
     while (true) {
-        if (const uint32_t result = Lock(deadline))
+        // What somebody else does in a moment is no reason to give up, nor is whose turn it is.
+        if (const uint32_t result = Lock(std::max(deadline, Clock::now() + kMoment)))
             return result;
         WaitingLine &line = m_block.Facts().line;
         const milliseconds time = TimeToWait(place);
-        const bool isOver = time == milliseconds(0) || Clock::now() >= deadline;
-        if (isOver)
+        const bool isOver = Clock::now() >= deadline;
+        const bool isGiven = time == milliseconds(0) || (isOver && !m_longLock.IsHeldElsewhere());
+        if (isGiven || isOver)
             line.Leave(place);
         else
             line.Wait(place, Now());
-        if (time == milliseconds(0))
+        if (isGiven)
             return SAR_OK;
         m_block.Unlock();
         if (isOver)
@@ -166,7 +168,7 @@ milliseconds KeyArbiter::TimeToWait(const WaitingLine::Place &place)
     }
     const bool isOurs = facts.lastUser == ProcessToken();
     const bool isTurn = facts.lastUser != 0 && now < facts.endOfTurn;
-    if (facts.holder == ProcessToken() || (isTurn && isOurs && !place.isForFile))
+    if (facts.holder == ProcessToken() || (isTurn && isOurs))
         return milliseconds(0);
     const bool isBusy = isTurn && !isOurs && now < facts.lastRelease + microseconds(kRest).count();
     return isBusy || !facts.line.IsFirst(place, now) ? kRest : milliseconds(0);
@@ -362,11 +364,9 @@ uint32_t KeyArbiter::TakeLongLock(msc_handle *handle, uint32_t timeoutMs, bool h
 {
     constexpr uint32_t kWithoutLimit = 0xFFFFFFFF;
     if (!hasKey) {
-        // What somebody else does in a moment is no reason to give up.
-        const milliseconds patience = std::max(milliseconds(timeoutMs), kMoment);
         uint32_t result;
         do
-            result = LockWhenFree(Clock::now() + patience);
+            result = LockWhenFree(Clock::now() + milliseconds(timeoutMs));
         while (result == SAR_TIMEOUTERR && timeoutMs == kWithoutLimit);
         if (result != SAR_OK)
             return result;

@@ -3,6 +3,7 @@
 #include "face/framework/websocket/yv_websocket_main_ctrl.h"
 
 #include <cstdio>
+#include <malloc.h>
 #include <string>
 
 void ShowCompileInfo()
@@ -21,6 +22,9 @@ int main(int argc, char **argv)
         puts((argc > 2 ? CYvUtil::GetUUID(argv[2]) : CYvUtil::GetUUID()).c_str());
         return 0;
     }
+    // All threads share one heap. Of others, the C library never gives back what is free at the
+    // end.
+    mallopt(M_ARENA_MAX, 1);
     CYvWebSocketMainCtrl &control = *CYvWebSocketMainCtrl::getInstance();
     if (control.initialize(false) != 0) {
         puts("Failed to Initialize CYvRecMainCtrl!");

@@ -2,6 +2,7 @@
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
 #include "capture/base/widgets/base_dialog.h"
+#include "capture/base/widgets/drop_down_lists.h"
 #include "capture/base/widgets/title_bar.h"
 
 #include <QApplication>
@@ -45,14 +46,16 @@ TEST_F(StyleTest, ShowsTheWholeTextOfAListsBox)
 {
     for (int style : {1, 2, 3}) {
         Wear(style);
-        QComboBox box;
-        box.addItem(QString::fromUtf8("上下合併"));
-        const QSize size = box.sizeHint();
-        const auto left = [&](int more) { // of the arrow
-            box.resize(size.width() + more, size.height());
-            return box.grab(QRect(1, 1, size.width() - 16, size.height() - 2)).toImage();
-        };
-        EXPECT_EQ(left(0), left(100)) << style;
+        for (const char *text : {"上下合併", "Before that page", "Please enter a file name"}) {
+            QComboBox box;
+            box.addItem(QString::fromUtf8(text));
+            const QSize size(WidthForEntries(box), box.sizeHint().height());
+            const auto left = [&](int more) { // of the arrow
+                box.resize(size.width() + more, size.height());
+                return box.grab(QRect(1, 1, size.width() - 16, size.height() - 2)).toImage();
+            };
+            EXPECT_EQ(left(0), left(100)) << style << text;
+        }
     }
 }
 

@@ -22,6 +22,12 @@ QComboBox *BoxOfList(QObject *watched)
 
 } // namespace
 
+int WidthForEntries(const QComboBox &box)
+{
+    constexpr int kGrowth = 4;
+    return box.sizeHint().width() + kGrowth;
+}
+
 bool DropDownLists::eventFilter(QObject *watched, QEvent *event)
 {
     // The usual entries know nothing of the style sheet's.

@@ -36,12 +36,13 @@ cv::Mat PaperBehind(const cv::Mat &page)
     return paper;
 }
 
-// The colours that letters were photographed with, the more so the darker they are.
+// The colours that letters were photographed with, the more so the darker they are: what cleaning
+// left of a shadow's rim is pale, and stays so.
 void RestoreInk(const cv::Mat &original, cv::Mat &page)
 {
     cv::Mat ink = ~DarkestChannel(page);
     ink.convertTo(ink, CV_32F, 2 / 255.0);
-    ink = cv::min(ink, 1).mul(PaperBehind(page));
+    ink = cv::min(ink.mul(ink), 1).mul(PaperBehind(page));
     cv::blendLinear(original, page, ink, 1 - ink, page);
 }
 
@@ -94,8 +95,8 @@ void CDewarpImage::RemoveBackground(cv::Mat &picture, int &pageEdge, float, int)
         pages.push_back(original.clone());
     WhitenPaper(pages);
     for (size_t i = 0; i < pages.size(); i++) {
-        RestoreInk(originals[i], pages[i]);
         pages[i] = WithoutDesk(pages[i], true);
+        RestoreInk(originals[i], pages[i]);
         WhitenHands(pages[i]);
     }
     cv::hconcat(pages, picture);

@@ -257,6 +257,13 @@ FoundBook FindOnMap(const View &view)
     return book.isMappedAllAround ? book : FoundBook();
 }
 
+// The pages of a book rise out of its spine, even where photographs hide its shadow.
+bool RisesFromSpine(const BookShape &shape)
+{
+    constexpr double beside = 0.1, least = 0.01;
+    return std::min(shape.HeightAt(-beside), shape.HeightAt(beside)) > least;
+}
+
 // The rows of the print tell more exactly than the outline how the pages bend: that may be the
 // outline of a cover.
 void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
@@ -285,7 +292,7 @@ void FitToPrint(const cv::Mat &photograph, const View &view, FoundBook &book)
     PullToEdges(fit, SurfaceSteps(small, 2), 4);
     fit.Step();
     book = Judge(fit, view);
-    book.hasSpine = gutter >= 0;
+    book.hasSpine = gutter >= 0 || RisesFromSpine(book.shape);
 }
 
 // How much further inwards the region ends beside the spine than a little further out, in its
@@ -306,7 +313,7 @@ BookShape::Fold MeasureFold(const BookFit &fit, const cv::Mat &region, int side)
     for (size_t i = 0; i < fold.size(); i++) {
         const int deeper =
             std::min(endsAt(fold.size(), 0) - endsAt(i, 0), endsAt(fold.size(), 1) - endsAt(i, 1));
-        fold[i] = deeper > 0 ? deeper + 1 : 0; // the region's edge is no sharper
+        fold[i] = std::max(deeper, 0) + 1; // the region's edge is no sharper
     }
     return fold[0] < clear ? BookShape::Fold{} : fold;
 }

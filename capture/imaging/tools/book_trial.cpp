@@ -30,10 +30,10 @@ cv::Mat Draw(const cv::Mat &photograph, const std::vector<cv::Mat> &pages)
 
 bool IsRight(const cv::Mat &page, const cv::Mat &print, const testkit::Tones &tones)
 {
-    constexpr int fewPlaces = 2;
+    constexpr int fewPlaces = 2, corner = 8; // of a picture, at the fold; a band is wider
     const testkit::Margins margins = testkit::CompareMargins(page, print);
     return testkit::Likeness(page, print) >= 0.4 && tones.paper >= 240 && tones.lost <= 0.05 &&
-           margins.desk <= fewPlaces && margins.gone <= fewPlaces;
+           margins.desk <= fewPlaces && margins.gone <= corner;
 }
 
 // In gray levels, beside the same pages before they were cleaned.

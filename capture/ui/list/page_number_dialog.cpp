@@ -2,6 +2,7 @@
 
 #include "capture/base/log.h"
 #include "capture/base/style.h"
+#include "capture/base/widgets/drop_down_lists.h"
 
 #include <QComboBox>
 #include <QGridLayout>
@@ -22,6 +23,7 @@ void ZChangePageNumberDialog::SetupUI()
     m_pComboBoxPosition = new QComboBox(this);
     m_pComboBoxPosition->addItem(tr("Before"), 0);
     m_pComboBoxPosition->addItem(tr("After"), 1);
+    m_pComboBoxPosition->setMinimumWidth(WidthForEntries(*m_pComboBoxPosition));
     auto *form = new QGridLayout;
     form->setSpacing(15);
     form->setMargin(15);

@@ -2,6 +2,7 @@
 
 #include "capture/base/settings.h"
 #include "capture/base/style.h"
+#include "capture/base/widgets/drop_down_lists.h"
 #include "capture/camera/manager/video_manager_base.h"
 #include "capture/ui/preview/auto_cut_thread.h"
 #include "capture/ui/preview/video_scene.h"
@@ -139,7 +140,7 @@ QComboBox *CVideoFrame::CreateSelector(const QString &tip)
 void CVideoFrame::FitSelector(QComboBox *selector)
 {
     constexpr int least = 95; // so that short entries leave the others in their places
-    selector->setFixedWidth(std::max(least, selector->sizeHint().width()));
+    selector->setFixedWidth(std::max(least, WidthForEntries(*selector)));
 }
 
 void CVideoFrame::CreateConnects()

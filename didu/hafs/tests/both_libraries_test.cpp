@@ -110,6 +110,21 @@ TEST_F(BothLibraries, HaveTheirTurnBetweenTheFilesThatOthersCopy)
     EXPECT_GE(busySigner.Result(), kRounds);
 }
 
+TEST_F(BothLibraries, KeepTheKeyForSeveralSmallFiles)
+{
+    constexpr int kOpenFile = 0x0720, kVerifyPin = 0x0700, kFiles = 200;
+    const TemporaryFolder folder;
+    const std::string path = folder / "file";
+    std::ofstream(path) << "x";
+    OtherProgram copiers[] = {OtherProgram("copier", path), OtherProgram("copier", path)};
+    while (key.Count(kOpenFile) < kFiles)
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    std::filesystem::remove(path);
+    for (OtherProgram &copier : copiers)
+        EXPECT_GT(copier.Result(), 0);
+    EXPECT_LT(key.Count(kVerifyPin), kFiles * 3 / 4); // one for each change of programs
+}
+
 TEST_F(BothLibraries, AskForTheirPinsOnceMoreAfterTheKeyWasOut)
 {
     enum Step

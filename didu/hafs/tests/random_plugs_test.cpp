@@ -174,11 +174,12 @@ private:
 
 // Goes on until somebody deletes the file, and connects anew after each failure.
 const ProgramForTests kOtherUser("user of everything", [](const std::string &path) {
-    int successes = 0;
+    int successes = 0, area = -1;
+    DEVHANDLE device = nullptr;
     while (access(path.c_str(), F_OK) == 0 && !testing::Test::HasFailure()) {
-        DEVHANDLE device = nullptr;
+        HAFS_DisconnectDev(area);
+        SKF_DisConnectDev(device);
         HAPPLICATION second = nullptr;
-        int area = -1;
         if (SKF_ConnectDev("DIDU_001", &device) != 0 ||
             SKF_OpenApplication(device, "Second", &second) != 0 ||
             RandomPlugs::LogIn(second, RandomPlugs::kSecondPin) != 0 ||

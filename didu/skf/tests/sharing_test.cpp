@@ -177,6 +177,19 @@ TEST_F(Sharing, WaitsForTheProgramThatHasLockedTheKey)
     EXPECT_EQ(patient.Result(), 0);
 }
 
+// Short commands are no reason to give up, however many programs take turns with them.
+TEST_F(Sharing, LocksAKeyThatOthersAreBusyWith)
+{
+    const DEVHANDLE device = Connect();
+    OtherProgram others[] = {OtherProgram("asker", "1000"), OtherProgram("asker", "1000"),
+                             OtherProgram("asker", "1000"), OtherProgram("asker", "1000")};
+    for (int i = 0; i < 20; ++i) {
+        std::this_thread::sleep_for(20ms);
+        EXPECT_EQ(SKF_LockDev(device, 0), 0u);
+        EXPECT_EQ(SKF_UnlockDev(device), 0u);
+    }
+}
+
 TEST_F(Sharing, TakesTheKeyBackFromTheDead)
 {
     const DEVHANDLE device = Connect();

@@ -130,6 +130,34 @@ class FaceMatchService(ServiceTest):
             self.assertLess(time.monotonic(), end)
         self.assertLess(self.log().count("Send response failed, data[fr_detection_ws"), 10)
 
+    def resident(self):
+        """MiB of memory that the service holds."""
+        with open(f"/proc/{self.pid}/statm") as file:
+            return int(file.read().split()[1]) * os.sysconf("SC_PAGE_SIZE") >> 20
+
+    def test_gives_memory_back_after_many_pictures_at_once(self):
+        self.start()
+        with open(f"/proc/{self.pid}/maps") as libraries:
+            if "san.so" in libraries.read():
+                self.skipTest("sanitizers manage memory themselves")
+        before = self.resident()
+        group = base64.b64encode(read(GROUP)).decode()
+        clients = [self.client() for _ in range(6)]
+        for client in clients:
+            self.assertEqual(client.ask("fr_init_al_ws"), ["0"])
+        for _ in range(8):
+            for client in clients:
+                client.send("fr_detection_ws", group)
+        for client in clients:
+            for _ in range(8):
+                self.assertEqual(client.receive()[1], "0")
+        while self.clients:
+            self.clients.pop().close()
+        end = time.monotonic() + 10
+        while self.resident() > before + 25:
+            self.assertLess(time.monotonic(), end, f"{before} MiB before, {self.resident()} after")
+            time.sleep(0.1)
+
     def test_shares_its_log_with_the_library(self):
         self.start()
         self.assertEqual(self.client().ask("fr_init_al_ws"), ["0"])
