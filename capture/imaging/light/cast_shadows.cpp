@@ -120,6 +120,13 @@ PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow)
     return result;
 }
 
+void CastShadowOn(const CastShadow &shadow, cv::Mat &cells)
+{
+    cv::Mat dark;
+    cells.convertTo(dark, CV_8U, shadow.light);
+    dark.copyTo(cells, CellsIn(shadow, cells.size()));
+}
+
 std::vector<CastShadow> FindCastShadows(const PageCells &page, const cv::Mat &sheet)
 {
     constexpr size_t most = 3;

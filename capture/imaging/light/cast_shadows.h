@@ -22,6 +22,7 @@ bool LiesOnPaperOnly(const CastShadow &shadow, const cv::Mat &sheet);
 // The page as if the shadow did not lie on it.
 PageCells WithoutShadow(const PageCells &page, const CastShadow &shadow);
 
-// Darkens the light on a page by a shadow, whose rim is as soft as the picture's brightness tells
-// and lies exactly there.
+// Darkens the light on a page by a shadow: cell by cell, and pixel by pixel, whose rim is as soft
+// as the picture's brightness tells and lies exactly there.
+void CastShadowOn(const CastShadow &shadow, cv::Mat &cells);
 void CastShadowOn(const cv::Mat &value, const CastShadow &shadow, cv::Mat &light);

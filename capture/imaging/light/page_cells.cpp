@@ -117,8 +117,14 @@ cv::Mat FullyLit(const cv::Mat &colours, const cv::Mat &brightness)
     return lit;
 }
 
+int MiddleOf(const cv::Vec3b &tint)
+{
+    return std::max(std::min(tint[0], tint[1]), std::min(std::max(tint[0], tint[1]), tint[2]));
+}
+
 // The commonest tint of the ground, to the step and then on average. Print takes light of every
-// colour, and so do shadows, which may cover most of a page.
+// colour, and so do shadows, which may cover most of a page. In coloured light one channel is soon
+// overexposed; the other two still tell the colour.
 cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
 {
     constexpr int step = 16, levels = 256 / step;
@@ -135,7 +141,8 @@ cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
                 std::max(darkest, static_cast<float>(page.brightness.at<uchar>(y, x)) / 255 *
                                       *std::min_element(tint.val, tint.val + 3) / 255);
             float &count = counts[static_cast<size_t>((blue * levels + green) * levels + red)];
-            const bool hasColour = page.brightness.at<uchar>(y, x) < overexposed;
+            const bool hasColour =
+                page.brightness.at<uchar>(y, x) * MiddleOf(tint) < 255 * overexposed;
             count += std::pow(white, 3.0f) * (hasColour ? 1 : unlikely) *
                      (unlikely + ground.at<uchar>(y, x) / 255.0f);
             if (count <= most)

@@ -183,3 +183,10 @@ PageCells WithoutShadows(const PageCells &page, const std::vector<StraightShadow
     ShowStep("without straight shadows", result.brightness);
     return result;
 }
+
+void CastShadows(const std::vector<StraightShadow> &shadows, cv::Mat &cells)
+{
+    if (!shadows.empty())
+        cv::multiply(cells, LightLeft(shadows, cells.size()), cells,
+                     1 / MostLight(shadows, cells.size()), CV_8U);
+}

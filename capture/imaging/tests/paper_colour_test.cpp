@@ -58,7 +58,8 @@ TEST(WhitePaper, IsWhiteInWarmLight)
          {std::pair("green marker", Cleaned(Marked({120, 245, 165}))),
           std::pair("blue marker", Cleaned(Marked({245, 205, 115}))),
           std::pair("pale blue rows", Cleaned(Table({240, 225, 205}))),
-          std::pair("glare", Cleaned(testkit::PrintPage({}).picture, 0.5))}) {
+          std::pair("glare", Cleaned(testkit::PrintPage({}).picture, 0.5)),
+          std::pair("glare on marker", Cleaned(Marked({90, 255, 255}), 0.5))}) {
         const cv::Scalar paper = cv::mean(page(bareMargin));
         EXPECT_GT(std::min({paper[0], paper[1], paper[2]}), 250) << name << paper;
     }
