@@ -1004,6 +1004,20 @@ TEST(BookTest, DetailsOfAPhotographAreNoLetters)
     EXPECT_LT(testkit::WorstMark(right, cleaned.colRange(left.cols, cleaned.cols)), 10);
 }
 
+// A real photograph over the fold hides its shadow, and pages that lie flat don't rise out of it.
+TEST(BookTest, FlatPagesArePartedUnderAPhotograph)
+{
+    const testkit::PhotoBox photos("/usr/share/visp-images-data/ViSP-images/Solvay");
+    for (unsigned seed : {1, 2, 3, 4}) {
+        const testkit::Spread spread = testkit::MakeSpread("across", seed, photos);
+        SpreadSettings flat;
+        flat.curl = 0;
+        flat.turn = 8;
+        flat.gutterShadow = 0.15;
+        EXPECT_EQ(PagesIn(PhotographSpread(spread.left, spread.right, flat)).size(), 2u) << seed;
+    }
+}
+
 // Round pages are bent by their rows, which end before the fold; what is printed over it stays.
 TEST(BookTest, NoDeskShowsAboveAndBelowTheSpine)
 {
