@@ -302,6 +302,7 @@ BookShape::Fold MeasureFold(const BookFit &fit, const cv::Mat &region, int side)
 {
     constexpr double reach = 0.04; // of the picture's width
     constexpr int clear = 3;
+    constexpr size_t further = 5; // steps, where the outline lies on the book's edge again
     const auto endsAt = [&](size_t step, double down) {
         const double along = side * BookShape::foldStep * static_cast<double>(step);
         const RimPlace place = fit.AcrossPages(along, down);
@@ -313,7 +314,7 @@ BookShape::Fold MeasureFold(const BookFit &fit, const cv::Mat &region, int side)
     BookShape::Fold fold{};
     for (size_t i = 0; i < fold.size(); i++) {
         const int deeper =
-            std::min(endsAt(fold.size(), 0) - endsAt(i, 0), endsAt(fold.size(), 1) - endsAt(i, 1));
+            std::min(endsAt(further, 0) - endsAt(i, 0), endsAt(further, 1) - endsAt(i, 1));
         fold[i] = std::max(deeper, 0) + 1; // the region's edge is no sharper
     }
     return fold[0] < clear ? BookShape::Fold{} : fold;

@@ -38,9 +38,9 @@ public:
 
     // Beside the spine, no bump fits all books. There the upper and the lower edges lie that much
     // further inwards, at the spine itself and at each step away from it; behind the last, not at
-    // all.
+    // all: there the letters begin, and would not lie in line.
     static constexpr double foldStep = 0.02;
-    using Fold = std::array<double, 5>;
+    using Fold = std::array<double, 3>;
     void DeepenFold(const Fold &left, const Fold &right) { m_folds = {left, right}; }
 
     // Along the spread from the left edge (-1) over the spine (0) to the right edge (1); down the

@@ -1,3 +1,4 @@
+#include "capture/imaging/basics/picture_tools.h"
 #include "capture/imaging/books/book_check.h"
 #include "capture/imaging/books/book_gutter.h"
 #include "capture/imaging/books/dewarp_image.h"
@@ -1031,6 +1032,29 @@ TEST(BookTest, NoDeskShowsAboveAndBelowTheSpine)
             EXPECT_LE(margins.gone, 2) << kind;
         }
     }
+}
+
+// The first letters of the upper lines are as high as those behind them.
+TEST(BookTest, LinesBeginStraightBesideTheFold)
+{
+    constexpr int most = 12; // pixels
+    const testkit::Spread spread = testkit::MakeSpread("cream", 27, testkit::PhotoBox());
+    const std::vector<cv::Mat> pages = PagesIn(spread.picture);
+    ASSERT_EQ(pages.size(), 2u);
+    const cv::Mat &page = pages[1];
+    const auto rowsIn = [&page](double from, double to, int around) {
+        cv::Mat rows;
+        const cv::Range columns(cvRound(from * page.cols), cvRound(to * page.cols));
+        const cv::Range lines(page.rows / 10 - around, page.rows / 3 + around);
+        cv::reduce(ToGray(page(lines, columns)), rows, 1, cv::REDUCE_AVG, CV_32F);
+        return rows;
+    };
+    cv::Mat likeness;
+    cv::matchTemplate(rowsIn(0.11, 0.2, most), rowsIn(0.062, 0.085, 0), likeness,
+                      cv::TM_CCOEFF_NORMED);
+    cv::Point best;
+    cv::minMaxLoc(likeness, nullptr, nullptr, nullptr, &best);
+    EXPECT_NEAR(best.y, most, 2);
 }
 
 // Its even ground must not pass for the paper of both pages.
