@@ -58,7 +58,9 @@ void WhitenPaper(std::vector<cv::Mat> &pages)
 cv::Mat WithoutDesk(const cv::Mat &page, bool isWhitened)
 {
     cv::Mat padded = page.clone();
-    CCutPage().PadBlackEdgeRegion(padded, isWhitened, 0.02f, 21, ePageDocument);
+    // The second look finds what a straight edge leaves beside the fold.
+    for (int look = 0; look < 2; look++)
+        CCutPage().PadBlackEdgeRegion(padded, isWhitened, 0.02f, 21, ePageDocument);
     return cv::max(page, padded);
 }
 
