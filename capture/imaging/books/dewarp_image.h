@@ -46,7 +46,8 @@ public:
     // ---- Clean-up of the flattened picture.
     void DetectKeyInfo(cv::Mat &picture, cv::Mat &content, cv::Mat &noise, int pageEdge,
                        float ratio, int offset);
-    void Binarize(cv::Mat &picture, int pageEdge, float ratio, int unused);
+    // These two need no more than the page edge; callers pass the numbers all the same.
+    void Binarize(cv::Mat &picture, int pageEdge, float ratio, int offset);
     void RemoveBackground(cv::Mat &picture, int &pageEdge, float ratio, int offset);
     void RepairBlackArea(cv::Mat &picture, int &pageEdge, float ratio); // not used here
     void FillMatRect(cv::Mat &picture, cv::Rect rect, int value);

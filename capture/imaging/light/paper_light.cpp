@@ -156,16 +156,11 @@ bool LiesAroundPrint(const cv::Mat &sheet)
                most * 2 * (sheet.rows + sheet.cols);
 }
 
-// Print takes light from its paper, in every colour. What has more of one shows that the sheet is
-// printed itself: the ground of a map, or coloured paper with white letters. Overexposed paper
-// turns white too, but softly: print begins with a step from the sheet.
-bool HasBrighterColours(const LitPage &page)
+// Of the page's cells. White letters count with what they enclose.
+cv::Mat ColoursWithoutShadows(const LitPage &page)
 {
-    constexpr double clearly = 1.06, fewest = 0.005;
-    constexpr int desk = 15; // cells that a strip of it may show in, on both sides of the edge
-    constexpr int thickWriting = 5; // cells: white letters count with what they enclose
-    constexpr int step = 14;        // gray levels
-    cv::Mat colours, light, limit, steps, brighter;
+    constexpr int thickWriting = 5; // cells
+    cv::Mat colours, light;
     cv::merge(std::vector<cv::Mat>(3, page.measured.unclosed), light);
     cv::multiply(page.measured.tint, light, colours, 1.0 / 255);
     cv::morphologyEx(colours, colours, cv::MORPH_CLOSE,
@@ -174,6 +169,19 @@ bool HasBrighterColours(const LitPage &page)
     cv::divide(page.lit.brightness, cv::max(page.measured.brightness, 1), light, 1, CV_32F);
     cv::merge(std::vector<cv::Mat>(3, light), light);
     cv::multiply(colours, light, colours, 1, CV_8U);
+    return colours;
+}
+
+// Print takes light from its paper, in every colour. What has more of one shows that the sheet is
+// printed itself: the ground of a map, or coloured paper with white letters. Overexposed paper
+// turns white too, but softly: print begins with a step from the sheet.
+bool HasBrighterColours(const LitPage &page)
+{
+    constexpr double clearly = 1.06, fewest = 0.005;
+    constexpr int desk = 15; // cells that a strip of it may show in, on both sides of the edge
+    constexpr int step = 14; // gray levels
+    const cv::Mat colours = ColoursWithoutShadows(page);
+    cv::Mat light, limit, steps, brighter;
     cv::morphologyEx(colours, steps, cv::MORPH_GRADIENT, cv::Mat::ones(3, 3, CV_8U));
     cv::merge(std::vector<cv::Mat>(3, SpreadOverGaps(page.lit.brightness, page.sheet)), light);
     cv::multiply(light, cv::Scalar(ColourInLight(page.measured, page.sheet)), limit, clearly / 255);
