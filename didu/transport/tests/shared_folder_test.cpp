@@ -90,10 +90,10 @@ TEST(SharedFolder, MayHoldTheShorterFactsOfOlderLibraries)
     KeyBlock older("key");
     ASSERT_EQ(older.Lock(soon()), KeyBlock::Locking::Done);
     older.Facts().holders = 7;
-    older.Unlock();
     const std::string path = "/run/lock/" + SharedName("key");
     const auto length = std::filesystem::file_size(path);
     std::filesystem::resize_file(path, length - sizeof(WaitingLine));
+    older.Unlock();
 
     KeyBlock newer("key");
     ASSERT_EQ(newer.Lock(soon()), KeyBlock::Locking::Done);
