@@ -130,4 +130,20 @@ void BookFit::Step(double stiffness)
     m_right = BookShape::Parts::zeros();
 }
 
+bool FindRim(const cv::Mat &region, const RimPlace &place, int reach, int &outwards)
+{
+    const cv::Rect frame({}, region.size());
+    const auto isInside = [&](int way) {
+        const cv::Point at = place.at + place.outwards * way;
+        return frame.contains(at) && region.at<uchar>(at);
+    };
+    const bool inside = isInside(0);
+    for (int way = 1; way <= reach; way++) {
+        outwards = inside ? way : -way;
+        if (isInside(outwards) != inside)
+            return true;
+    }
+    return false;
+}
+
 } // namespace pagecam

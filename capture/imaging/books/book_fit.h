@@ -16,6 +16,9 @@ struct RimPlace
     cv::Point2d at, outwards;
 };
 
+// How far outwards of the place the region ends. False when that is further than the reach.
+bool FindRim(const cv::Mat &region, const RimPlace &place, int reach, int &outwards);
+
 // Bends the shape of a book step by step until it agrees with what is seen in a picture.
 class BookFit
 {
