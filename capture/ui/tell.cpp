@@ -72,7 +72,7 @@ void TellLostPages(QWidget *window, const QString &title, const QString &text)
     });
 }
 
-void TellLostDocument(QWidget *window, const QString &title, const QString &text)
+void TellLoss(QWidget *window, const QString &title, const QString &text)
 {
     LogNote(text);
     AfterOtherDialogs(window, [=] { ShowLoss(window, title, text, QMessageBox::Information); });

@@ -11,7 +11,7 @@ void Tell(QWidget *window, const QString &title, const QString &text,
 // capture don't close these messages: who lays down page after page looks at the desk, and would
 // press them away unread. One message stands for all pages that are lost until it is closed.
 void TellLostPages(QWidget *window, const QString &title, const QString &text);
-void TellLostDocument(QWidget *window, const QString &title, const QString &text);
+void TellLoss(QWidget *window, const QString &title, const QString &text); // a document, a camera
 
 // Whom a message box is to lie over: a window that nobody sees yet has no place, and the box is
 // centred on the screen without one.

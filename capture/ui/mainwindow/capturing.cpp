@@ -206,10 +206,10 @@ void VidorraQTMainWindow::on_mergedImageFinish(bool bMergedOk, QJsonObject jsDat
     if (mark.isCard)
         m_cards->Finish(mark, bMergedOk);
     if (!bMergedOk)
-        TellLostDocument(this, tr("Merge Image Failed"),
-                         QStringList{tr("Merge Image Failed"), mark.failure.value_or(QString())}
-                             .join('\n')
-                             .trimmed());
+        TellLoss(this, tr("Merge Image Failed"),
+                 QStringList{tr("Merge Image Failed"), mark.failure.value_or(QString())}
+                     .join('\n')
+                     .trimmed());
     // The other list receives the merged picture. But who has gone on capturing meanwhile wants the
     // next pages beside the last ones.
     else if (!mark.isCard && !m_run->IsOn() && !m_captures->WentOnAfterMerge())

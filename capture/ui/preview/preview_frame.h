@@ -62,7 +62,8 @@ public slots:
     int GetCurrentDeviceStatus();
     int GetCurrentDevice() const { return m_iCurrentDevice; } // the slot
     void SleepTime(int iDeviceIdx);
-    // Takes over the cameras that the device watch has just found and starts the first one.
+    // Takes over the cameras that the device watch has just found and starts the first one. No
+    // other takes the place of a lost document camera before the operator has read of that.
     void on_newDeviceConnected();
     void ConfigCameraFilter(); // no camera here has filters to set
 
