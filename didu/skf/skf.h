@@ -47,7 +47,7 @@ ULONG SKF_GetDevState(const char *szDevName, ULONG *pulDevState);
 ULONG SKF_SetLabel(DEVHANDLE hDev, const char *szLabel);
 ULONG SKF_GetDevInfo(DEVHANDLE hDev, DEVINFO *pDevInfo);
 /* Keeps other programs off the key. Milliseconds; 0 tries once, 0xFFFFFFFF waits without limit. A
- * program that ends without unlocking keeps it for another five seconds. */
+ * program that ends without unlocking keeps it for another ten seconds at most. */
 ULONG SKF_LockDev(DEVHANDLE hDev, ULONG ulTimeOut);
 ULONG SKF_UnlockDev(DEVHANDLE hDev);
 ULONG SKF_Transmit(DEVHANDLE hDev, const BYTE *pbCommand, ULONG ulCommandLen, BYTE *pbData,
