@@ -42,6 +42,14 @@ TEST(BothReadersTest, NoCodeIsGivenUpForAnother)
                 testing::UnorderedElementsAre(ean, ean, "DOC-17", longNumber));
 }
 
+// With a line too near for its bars to be matched.
+TEST(BothReadersTest, WhatBothReadersSeeCounts)
+{
+    cv::Mat code = DrawLinearCode("Code128", "DOC-17", 3, 120);
+    code.colRange(24, 27) = 0;
+    EXPECT_THAT(Read({{code, {300, 300}}}), testing::ElementsAre("DOC-17"));
+}
+
 TEST(BothReadersTest, TheSameTextInTwoCharacterSetsIsOneCode)
 {
     const std::string chinese = "\xCE\xC4\xBC\xFE\xB1\xE0\xBA\xC5"; // GB18030

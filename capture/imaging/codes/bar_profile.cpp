@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <opencv2/imgproc.hpp>
 
 namespace
 {
@@ -70,16 +71,22 @@ double GuessModule(const std::vector<double> &edges)
     return *narrow / 2;
 }
 
-// Whether all is light so far from a code's end, and not merely without bars, as in a deep shadow.
+// Whether there is but paper so far from a code's end: no deep shadow, and no bar, though glare may
+// make it pale.
 bool IsQuiet(const std::vector<float> &dark, double end, double length)
 {
-    const double from = std::min(end, end + length), to = std::max(end, end + length);
-    if (from < 1 || to + 1 > static_cast<double>(dark.size()) - 1)
+    constexpr float palest = 0.2f; // of a bar's darkness
+    const int first = static_cast<int>(end) + (length > 0), way = length > 0 ? 1 : -1;
+    const int last = static_cast<int>(end + length) + (length > 0);
+    if (std::min(first, last) < 1 || std::max(first, last) + 1 >= static_cast<int>(dark.size()))
         return false;
-    const float middle =
-        std::max(dark[static_cast<size_t>(end)], dark[static_cast<size_t>(end) + 1]);
-    return *std::max_element(dark.begin() + static_cast<std::ptrdiff_t>(from),
-                             dark.begin() + static_cast<std::ptrdiff_t>(to) + 1) <= middle;
+    float darkest = std::max(dark[first], dark[first - way]); // at the edge of the last bar
+    for (int x = first; x != last + way; x += way) {
+        if (dark[x] > darkest)
+            return false;
+        darkest = std::min(darkest, dark[x] + palest);
+    }
+    return true;
 }
 
 } // namespace
@@ -90,6 +97,23 @@ std::vector<float> MeanDarkness(const cv::Mat &rows)
     cv::reduce(rows, mean, 0, cv::REDUCE_AVG, CV_32F);
     mean = 255 - mean;
     return {mean.begin<float>(), mean.end<float>()};
+}
+
+std::vector<float> WithoutGlare(const std::vector<float> &dark)
+{
+    constexpr double palest = 0.3; // of the difference between the darkest and the lightest
+    const cv::Mat row = cv::Mat(dark).reshape(1, 1);
+    const cv::Size around(row.cols / 20 * 2 + 1, 1); // about two digits
+    const cv::Mat kernel = cv::Mat::ones(around, CV_8U);
+    cv::Mat darkest, lightest;
+    cv::dilate(row, darkest, kernel);
+    cv::erode(row, lightest, kernel);
+    cv::blur(darkest, darkest, around);
+    cv::blur(lightest, lightest, around);
+    const cv::Mat range = darkest - lightest;
+    double widest = 0;
+    cv::minMaxLoc(range, nullptr, &widest);
+    return cv::Mat1f((row - lightest) / cv::max(range, std::max(palest * widest, 1.0)));
 }
 
 bool HasUprightBars(const cv::Mat &rows)

@@ -14,6 +14,9 @@ struct BarProfile
 // The mean of the rows of a picture in which bars stand upright.
 std::vector<float> MeanDarkness(const cv::Mat &rows);
 
+// From 0 to 1 wherever there are bars, also where glare makes them pale.
+std::vector<float> WithoutGlare(const std::vector<float> &dark);
+
 // Bars go through all rows, letters don't.
 bool HasUprightBars(const cv::Mat &rows);
 

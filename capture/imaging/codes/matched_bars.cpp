@@ -175,23 +175,20 @@ Match MatchPlaces(const BarProfile &profile, const std::vector<double> &edges, c
 }
 
 // Where an edge should lie, judged by the middles of the bars and spaces around it: neither blur
-// nor ink moves those.
+// nor ink moves those. They lie on a parabola, since modules grow or shrink where paper is bent.
 double SmoothEdge(const std::vector<double> &seen, const std::vector<double> &expected, int index)
 {
-    constexpr int reach = 10;
+    constexpr int reach = 14;
     const int end = std::min(static_cast<int>(seen.size()) - 1, index + reach);
-    double n = 0, e = 0, s = 0, ee = 0, es = 0;
+    cv::Matx33d products;
+    cv::Vec3d sums;
     for (int i = std::max(0, index - reach); i < end; i++) {
         const double middle = (expected[i] + expected[i + 1]) / 2 - expected[index];
-        const double at = (seen[i] + seen[i + 1]) / 2;
-        n++;
-        e += middle;
-        s += at;
-        ee += middle * middle;
-        es += middle * at;
+        const cv::Vec3d powers(1, middle, middle * middle);
+        products += powers * powers.t();
+        sums += powers * ((seen[i] + seen[i + 1]) / 2);
     }
-    const double slope = (n * es - e * s) / (n * ee - e * e);
-    return (s - slope * e) / n;
+    return products.solve(sums, cv::DECOMP_CHOLESKY)[0];
 }
 
 // The best of the given optics and of those a step away.
@@ -268,10 +265,18 @@ double LeastCertainty(const std::string &name)
     return name == "CODE-39" || name == "Codabar" || name == "I2/5" ? 1.5 : 2;
 }
 
+// What explains the bars best when the ink spreads about that far. Empty when little does.
+Match Explain(const BarProfile &profile, const Layout &layout, double spreadInk, double mostMisfit)
+{
+    const Optics usual{0.44, spreadInk};
+    const Match rough = MatchPlaces(profile, profile.edges, layout, usual, mostMisfit);
+    return rough.widths.empty() ? rough : Refine(profile, layout, rough, usual);
+}
+
 // The code that explains the bars, when nothing else would.
 void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
 {
-    constexpr double mostUnexplained = 0.12, hopeless = 0.3;
+    constexpr double mostUnexplained = 0.12, hopeless = 0.3, muchInk = 0.5;
     const double variance = Variance(found);
     double mostMisfit = mostUnexplained * variance;
     Match chosen;
@@ -281,16 +286,17 @@ void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
         for (const BarProfile *profile : {&found, &reversed}) {
             if (isSymmetric && profile == &reversed)
                 continue;
-            const Optics usual{0.44, 0};
-            const Match rough =
-                MatchPlaces(*profile, profile->edges, layout, usual, hopeless * variance);
-            if (rough.widths.empty())
-                continue;
-            const Match match = Refine(*profile, layout, rough, usual);
-            if (match.MeanMisfit() > mostMisfit)
-                continue;
-            mostMisfit = match.MeanMisfit();
-            chosen = match;
+            // With much more ink, or less, other digits may explain what these do still better.
+            for (const double spreadInk : {0.0, muchInk, -muchInk}) {
+                const Match match = Explain(*profile, layout, spreadInk, hopeless * variance);
+                const bool isBest = !match.widths.empty() && match.MeanMisfit() <= mostMisfit;
+                if (isBest) {
+                    mostMisfit = match.MeanMisfit();
+                    chosen = match;
+                }
+                if (spreadInk == 0 && !isBest)
+                    break;
+            }
         }
     }
     std::vector<ScannedCode> read;
@@ -305,7 +311,7 @@ void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
 
 std::vector<ScannedCode> MatchBars(const cv::Mat &cut)
 {
-    const std::vector<float> dark = MeanDarkness(cut);
+    const std::vector<float> dark = WithoutGlare(MeanDarkness(cut));
     std::vector<ScannedCode> codes;
     for (const float leastChange : {0.12f, 0.25f, 0.06f}) {
         for (const BarProfile &profile : SplitAtQuietZones(dark, leastChange))

@@ -156,6 +156,57 @@ TEST(BarcodeTest, ReadsLinearCodesHoweverTheyAreTurned)
     }
 }
 
+// On the back of a book that curves away from the camera.
+TEST(BarcodeTest, ReadsBarsThatRunApartAndBend)
+{
+    cv::Mat page = Paper();
+    Paste(page, DrawEan13(kEan, 3, 180), {500, 300});
+    cv::Mat_<cv::Point2f> places(page.size());
+    for (int y = 0; y < page.rows; y++)
+        for (int x = 0; x < page.cols; x++) {
+            const float right = (x - 700) / 150.0f, down = (y - 400) / 100.0f;
+            places(y, x) = {700 + 150 * (right + 0.12f * right * down - 0.1f * right * right),
+                            400 + 100 * (down + 0.15f * right * right)};
+        }
+    cv::Mat photo;
+    cv::remap(page, photo, places, {}, cv::INTER_LINEAR, cv::BORDER_REPLICATE);
+    photo = Photographed(photo);
+    std::vector<std::string> codes;
+    CRecognizeBarcode().Recognize(codes, photo, false);
+    EXPECT_THAT(codes, ElementsAre("EAN-13", kEan));
+}
+
+// The rest would look like a shorter code.
+TEST(BarcodeTest, ReadsBarsThatGlareMakesPale)
+{
+    for (int glare = 500; glare < 800; glare += 40) {
+        cv::Mat page = Paper(120), light(page.size(), CV_32FC3);
+        Paste(page, DrawLinearCode("ITF", "7025169870", 2, 50), {500, 300});
+        for (int y = 0; y < page.rows; y++)
+            for (int x = 0; x < page.cols; x++)
+                light.at<cv::Vec3f>(y, x) = cv::Vec3f::all(
+                    300 * std::exp(-(std::pow(x - glare, 2) + std::pow(y - 325, 2)) / 3600.0));
+        cv::add(page, light, page, {}, CV_8U);
+        cv::GaussianBlur(page, page, {}, 1);
+        std::vector<std::string> codes;
+        CRecognizeBarcode().Recognize(codes, page, false);
+        EXPECT_THAT(codes, ElementsAre("I2/5", "7025169870")) << glare;
+    }
+}
+
+// It turns an 8 into a 2.
+TEST(BarcodeTest, ThickInkTurnsNoNumberIntoAnother)
+{
+    cv::Mat page = Paper(), code;
+    cv::erode(DrawLinearCode("EAN-8", "84014887", 10, 300), code, cv::Mat::ones(1, 6, CV_8U));
+    cv::resize(code, code, {}, 0.2, 0.2, cv::INTER_AREA);
+    Paste(page, code, {500, 300});
+    cv::GaussianBlur(page, page, {}, 1);
+    std::vector<std::string> codes;
+    CRecognizeBarcode().Recognize(codes, page, false);
+    EXPECT_THAT(codes, ElementsAre("EAN-8", "84014887"));
+}
+
 TEST(BarcodeTest, ReadsBlurredBarsInATable)
 {
     cv::Mat page = Paper();

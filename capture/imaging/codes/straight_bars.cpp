@@ -1,0 +1,90 @@
+#include "capture/imaging/codes/straight_bars.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+namespace
+{
+
+using Row = std::vector<float>;
+
+// How far to the right a row's places have moved: a parabola over its width.
+using Bend = cv::Vec3f;
+
+float MovedBy(const Bend &bend, float fromMiddle)
+{
+    return bend[0] + fromMiddle * (bend[1] + fromMiddle * bend[2]);
+}
+
+// From -1 to 1.
+float FromMiddle(int x, int width)
+{
+    return 2.0f * static_cast<float>(x) / static_cast<float>(width) - 1;
+}
+
+Row Unbend(const Row &row, const Bend &bend)
+{
+    const int width = static_cast<int>(row.size());
+    const float last = static_cast<float>(width) - 1.01f;
+    Row straight(row.size());
+    for (int x = 0; x < width; x++) {
+        const float moved = static_cast<float>(x) + MovedBy(bend, FromMiddle(x, width));
+        const float at = std::clamp(moved, 0.0f, last);
+        const int left = static_cast<int>(at);
+        straight[x] = row[left] + (at - static_cast<float>(left)) * (row[left + 1] - row[left]);
+    }
+    return straight;
+}
+
+// One step towards the bend with which the row looks like the pattern, by least squares. Only the
+// bars count, not what stands beside them.
+void Improve(Bend &bend, const Row &row, const Row &pattern)
+{
+    const int width = static_cast<int>(row.size()), quietZone = width / 6 + 1;
+    const Row straight = Unbend(row, bend);
+    // By powers of the distance from the middle.
+    std::array<float, 5> slopes{1, 0, 1, 0, 1}; // a row without any slope stays where it is
+    std::array<float, 3> missing{};
+    for (int x = quietZone; x < width - quietZone; x++) {
+        const float distance = FromMiddle(x, width);
+        const float slope = (straight[x + 1] - straight[x - 1]) / 2;
+        float squared = slope * slope, lacking = slope * (pattern[x] - straight[x]);
+        for (size_t power = 0; power < slopes.size(); power++, squared *= distance)
+            slopes[power] += squared;
+        for (size_t power = 0; power < missing.size(); power++, lacking *= distance)
+            missing[power] += lacking;
+    }
+    const cv::Matx33f products(slopes[0], slopes[1], slopes[2], //
+                               slopes[1], slopes[2], slopes[3], //
+                               slopes[2], slopes[3], slopes[4]);
+    bend += products.solve(Bend(missing.data()), cv::DECOMP_CHOLESKY);
+}
+
+} // namespace
+
+cv::Mat StraightenBars(const cv::Mat &cut)
+{
+    constexpr int steps = 2;
+    constexpr double newest = 0.25; // share of a row in the pattern for the next
+    cv::Mat straight;
+    cut.convertTo(straight, CV_32F);
+    const int middle = cut.rows / 2;
+    for (const int way : {-1, 1}) {
+        Row pattern = straight.row(middle);
+        Bend bend, further; // from one row to the next
+        for (int y = middle + way; y >= 0 && y < cut.rows; y += way) {
+            const Row row = straight.row(y);
+            const Bend last = bend;
+            bend += further;
+            for (int i = 0; i < steps; i++)
+                Improve(bend, row, pattern);
+            further = bend - last;
+            const Row unbent = Unbend(row, bend);
+            cv::Mat(unbent).reshape(1, 1).copyTo(straight.row(y));
+            cv::addWeighted(pattern, 1 - newest, unbent, newest, 0, pattern);
+        }
+    }
+    straight.convertTo(straight, CV_8U);
+    return straight;
+}
