@@ -273,13 +273,13 @@ Match Explain(const BarProfile &profile, const Layout &layout, double spreadInk,
     return rough.widths.empty() ? rough : Refine(profile, layout, rough, usual);
 }
 
-// The code that explains the bars, when nothing else would.
-void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
+// The best explanation of all, from the left or from the right. Empty when there is no good one.
+Match ExplainBest(const BarProfile &found)
 {
     constexpr double mostUnexplained = 0.12, hopeless = 0.3, muchInk = 0.5;
     const double variance = Variance(found);
     double mostMisfit = mostUnexplained * variance;
-    Match chosen;
+    Match best;
     const BarProfile reversed = Reversed(found);
     for (const Layout &layout : LayoutsOf(static_cast<int>(found.edges.size()) / 2)) {
         const bool isSymmetric = std::equal(layout.begin(), layout.end(), layout.rbegin());
@@ -292,18 +292,26 @@ void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
                 const bool isBest = !match.widths.empty() && match.MeanMisfit() <= mostMisfit;
                 if (isBest) {
                     mostMisfit = match.MeanMisfit();
-                    chosen = match;
+                    best = match;
                 }
                 if (spreadInk == 0 && !isBest)
                     break;
             }
         }
     }
+    return best;
+}
+
+// The code that explains the bars, when nothing else would.
+void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
+{
+    const Match match = ExplainBest(found);
+    if (match.widths.empty())
+        return;
     std::vector<ScannedCode> read;
-    if (!chosen.widths.empty())
-        ScanWithZBar(DrawBars(chosen.widths), CodeKinds::AllButQr, read);
+    ScanWithZBar(DrawBars(match.widths), CodeKinds::AllButQr, read);
     for (const ScannedCode &code : read)
-        if (!code.text.empty() && chosen.Certainty() > LeastCertainty(code.name))
+        if (!code.text.empty() && match.Certainty() > LeastCertainty(code.name))
             codes.push_back({code.name, code.text, {}});
 }
 
