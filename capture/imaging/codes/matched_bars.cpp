@@ -118,6 +118,9 @@ struct Match
         return sum / static_cast<double>(misfits.size());
     }
 
+    // At the places where the code begins and ends.
+    double MisfitOfEnds() const { return std::max(misfits.front(), misfits.back()); }
+
     // How many times worse everything else fits, at the most doubtful place.
     double Certainty() const
     {
@@ -176,9 +179,9 @@ Match MatchPlaces(const BarProfile &profile, const std::vector<double> &edges, c
 
 // Where an edge should lie, judged by the middles of the bars and spaces around it: neither blur
 // nor ink moves those. They lie on a parabola, since modules grow or shrink where paper is bent.
-double SmoothEdge(const std::vector<double> &seen, const std::vector<double> &expected, int index)
+double SmoothEdge(const std::vector<double> &seen, const std::vector<double> &expected, int index,
+                  int reach)
 {
-    constexpr int reach = 14;
     const int end = std::min(static_cast<int>(seen.size()) - 1, index + reach);
     cv::Matx33d products;
     cv::Vec3d sums;
@@ -217,13 +220,13 @@ Optics ImproveOptics(const BarProfile &profile, const std::vector<double> &edges
 }
 
 // Again with the blur and the ink of this picture.
-Match Refine(const BarProfile &profile, const Layout &layout, Match match, Optics optics)
+Match Refine(const BarProfile &profile, const Layout &layout, Match match, Optics optics, int reach)
 {
     for (Optics step{0.24, 0.14}; step.blur > 0.05; step = {step.blur / 2, step.spreadInk / 2}) {
         const std::vector<double> expected = EdgesOf(match.widths);
         std::vector<double> edges;
         for (int i = 0; i < static_cast<int>(expected.size()); i++)
-            edges.push_back(SmoothEdge(profile.edges, expected, i));
+            edges.push_back(SmoothEdge(profile.edges, expected, i, reach));
         optics = ImproveOptics(profile, edges, match, optics, step);
         match = MatchPlaces(profile, edges, layout, optics, std::numeric_limits<double>::max());
     }
@@ -265,18 +268,29 @@ double LeastCertainty(const std::string &name)
     return name == "CODE-39" || name == "Codabar" || name == "I2/5" ? 1.5 : 2;
 }
 
-// What explains the bars best when the ink spreads about that far. Empty when little does.
-Match Explain(const BarProfile &profile, const Layout &layout, double spreadInk, double mostMisfit)
+// Where to begin looking for what explains the bars.
+struct Guess
 {
-    const Optics usual{0.44, spreadInk};
+    double spreadInk;
+    int reach; // how many edges around tell where one should lie: few on bent paper
+};
+
+// What explains the bars best near that guess. Empty when little does.
+Match Explain(const BarProfile &profile, const Layout &layout, Guess guess, double mostMisfit)
+{
+    const Optics usual{0.44, guess.spreadInk};
     const Match rough = MatchPlaces(profile, profile.edges, layout, usual, mostMisfit);
-    return rough.widths.empty() ? rough : Refine(profile, layout, rough, usual);
+    return rough.widths.empty() ? rough : Refine(profile, layout, rough, usual, guess.reach);
 }
 
 // The code that explains the bars, when nothing else would.
 void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
 {
     constexpr double mostUnexplained = 0.12, hopeless = 0.3, muchInk = 0.5;
+    constexpr double mostOfEnds = 0.15; // a code that is partly hidden ends in others
+    constexpr int bent = 14, flat = 30;
+    static const std::array<Guess, 4> guesses{
+        {{0, bent}, {muchInk, bent}, {-muchInk, bent}, {0, flat}}};
     const double variance = Variance(found);
     double mostMisfit = mostUnexplained * variance;
     Match chosen;
@@ -286,21 +300,22 @@ void AddCode(const BarProfile &found, std::vector<ScannedCode> &codes)
         for (const BarProfile *profile : {&found, &reversed}) {
             if (isSymmetric && profile == &reversed)
                 continue;
-            // With much more ink, or less, other digits may explain what these do still better.
-            for (const double spreadInk : {0.0, muchInk, -muchInk}) {
-                const Match match = Explain(*profile, layout, spreadInk, hopeless * variance);
+            // With much more ink, or less, or on flat paper, other digits may explain what these do
+            // still better.
+            for (const Guess &guess : guesses) {
+                const Match match = Explain(*profile, layout, guess, hopeless * variance);
                 const bool isBest = !match.widths.empty() && match.MeanMisfit() <= mostMisfit;
                 if (isBest) {
                     mostMisfit = match.MeanMisfit();
                     chosen = match;
                 }
-                if (spreadInk == 0 && !isBest)
+                if (&guess == &guesses.front() && !isBest)
                     break;
             }
         }
     }
     std::vector<ScannedCode> read;
-    if (!chosen.widths.empty())
+    if (!chosen.widths.empty() && chosen.MisfitOfEnds() <= mostOfEnds * variance)
         ScanWithZBar(DrawBars(chosen.widths), CodeKinds::AllButQr, read);
     for (const ScannedCode &code : read)
         if (!code.text.empty() && chosen.Certainty() > LeastCertainty(code.name))
