@@ -109,6 +109,8 @@ struct Match
     std::vector<Widths> widths;
     std::vector<double> misfits; // of each place
     std::vector<double> seconds; // of what fits next best there
+    // The mean misfit of the best other widths that explain the whole code.
+    double rival = std::numeric_limits<double>::max();
 
     double MeanMisfit() const
     {
@@ -118,11 +120,14 @@ struct Match
         return sum / static_cast<double>(misfits.size());
     }
 
+    // At the places where the code begins and ends.
+    double MisfitOfEnds() const { return std::max(misfits.front(), misfits.back()); }
+
     // How many times worse everything else fits, at the most doubtful place.
     double Certainty() const
     {
         const double mean = MeanMisfit();
-        double least = std::numeric_limits<double>::max();
+        double least = rival / mean;
         for (size_t i = 0; i < misfits.size(); i++)
             least = std::min(least, seconds[i] / std::max(misfits[i], mean));
         return least;
@@ -176,9 +181,9 @@ Match MatchPlaces(const BarProfile &profile, const std::vector<double> &edges, c
 
 // Where an edge should lie, judged by the middles of the bars and spaces around it: neither blur
 // nor ink moves those. They lie on a parabola, since modules grow or shrink where paper is bent.
-double SmoothEdge(const std::vector<double> &seen, const std::vector<double> &expected, int index)
+double SmoothEdge(const std::vector<double> &seen, const std::vector<double> &expected, int index,
+                  int reach)
 {
-    constexpr int reach = 14;
     const int end = std::min(static_cast<int>(seen.size()) - 1, index + reach);
     cv::Matx33d products;
     cv::Vec3d sums;
@@ -217,13 +222,13 @@ Optics ImproveOptics(const BarProfile &profile, const std::vector<double> &edges
 }
 
 // Again with the blur and the ink of this picture.
-Match Refine(const BarProfile &profile, const Layout &layout, Match match, Optics optics)
+Match Refine(const BarProfile &profile, const Layout &layout, Match match, Optics optics, int reach)
 {
     for (Optics step{0.24, 0.14}; step.blur > 0.05; step = {step.blur / 2, step.spreadInk / 2}) {
         const std::vector<double> expected = EdgesOf(match.widths);
         std::vector<double> edges;
         for (int i = 0; i < static_cast<int>(expected.size()); i++)
-            edges.push_back(SmoothEdge(profile.edges, expected, i));
+            edges.push_back(SmoothEdge(profile.edges, expected, i, reach));
         optics = ImproveOptics(profile, edges, match, optics, step);
         match = MatchPlaces(profile, edges, layout, optics, std::numeric_limits<double>::max());
     }
@@ -265,18 +270,38 @@ double LeastCertainty(const std::string &name)
     return name == "CODE-39" || name == "Codabar" || name == "I2/5" ? 1.5 : 2;
 }
 
-// What explains the bars best when the ink spreads about that far. Empty when little does.
-Match Explain(const BarProfile &profile, const Layout &layout, double spreadInk, double mostMisfit)
+// What explains the bars best. That may be other digits than are found first: with much more ink or
+// much less, or on flat paper, where edges further off tell as well where one should lie.
+// Empty when the first leave more unexplained than that, or are hopeless before they are refined.
+Match Explain(const BarProfile &profile, const Layout &layout, double mostMisfit, double hopeless)
 {
-    const Optics usual{0.44, spreadInk};
-    const Match rough = MatchPlaces(profile, profile.edges, layout, usual, mostMisfit);
-    return rough.widths.empty() ? rough : Refine(profile, layout, rough, usual);
+    constexpr double muchInk = 0.5;
+    constexpr int bent = 14, flat = 30; // edges
+    std::vector<Match> matches;
+    for (const auto &[spreadInk, reach] :
+         {std::pair(0.0, bent), {muchInk, bent}, {-muchInk, bent}, {0.0, flat}}) {
+        const Optics usual{0.44, spreadInk};
+        const Match rough = MatchPlaces(profile, profile.edges, layout, usual, hopeless);
+        if (!rough.widths.empty())
+            matches.push_back(Refine(profile, layout, rough, usual, reach));
+        if (matches.empty() || matches.front().MeanMisfit() > mostMisfit)
+            return {};
+    }
+    Match best =
+        *std::min_element(matches.begin(), matches.end(), [](const Match &a, const Match &b) {
+            return a.MeanMisfit() < b.MeanMisfit();
+        });
+    for (const Match &match : matches)
+        if (match.widths != best.widths)
+            best.rival = std::min(best.rival, match.MeanMisfit());
+    return best;
 }
 
 // The best explanation of all, from the left or from the right. Empty when there is no good one.
 Match ExplainBest(const BarProfile &found)
 {
-    constexpr double mostUnexplained = 0.12, hopeless = 0.3, muchInk = 0.5;
+    constexpr double mostUnexplained = 0.12, hopeless = 0.3;
+    constexpr double mostOfEnds = 0.15; // a code that is partly hidden ends in others
     const double variance = Variance(found);
     double mostMisfit = mostUnexplained * variance;
     Match best;
@@ -286,20 +311,14 @@ Match ExplainBest(const BarProfile &found)
         for (const BarProfile *profile : {&found, &reversed}) {
             if (isSymmetric && profile == &reversed)
                 continue;
-            // With much more ink, or less, other digits may explain what these do still better.
-            for (const double spreadInk : {0.0, muchInk, -muchInk}) {
-                const Match match = Explain(*profile, layout, spreadInk, hopeless * variance);
-                const bool isBest = !match.widths.empty() && match.MeanMisfit() <= mostMisfit;
-                if (isBest) {
-                    mostMisfit = match.MeanMisfit();
-                    best = match;
-                }
-                if (spreadInk == 0 && !isBest)
-                    break;
-            }
+            const Match match = Explain(*profile, layout, mostMisfit, hopeless * variance);
+            if (match.widths.empty())
+                continue;
+            mostMisfit = match.MeanMisfit();
+            best = match;
         }
     }
-    return best;
+    return best.widths.empty() || best.MisfitOfEnds() > mostOfEnds * variance ? Match() : best;
 }
 
 // The code that explains the bars, when nothing else would.

@@ -207,6 +207,19 @@ TEST(BarcodeTest, ThickInkTurnsNoNumberIntoAnother)
     EXPECT_THAT(codes, ElementsAre("EAN-8", "84014887"));
 }
 
+// It makes narrow bars wide, and an 8 look like a 2. The check digit fits both.
+TEST(BarcodeTest, MotionTurnsNoNumberIntoAnother)
+{
+    for (const std::string text : {"28873273", "28879879"}) {
+        cv::Mat page = Paper(), code;
+        cv::blur(DrawLinearCode("EAN-8", text, 6, 240), code, {11, 1});
+        Paste(page, code, {500, 300});
+        std::vector<std::string> codes;
+        CRecognizeBarcode().Recognize(codes, page, false);
+        EXPECT_THAT(codes, ElementsAre("EAN-8", text));
+    }
+}
+
 TEST(BarcodeTest, ReadsBlurredBarsInATable)
 {
     cv::Mat page = Paper();
