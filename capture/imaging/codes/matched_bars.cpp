@@ -272,7 +272,7 @@ double LeastCertainty(const std::string &name)
 
 // What explains the bars best. That may be other digits than are found first: with much more ink or
 // much less, or on flat paper, where edges further off tell as well where one should lie.
-// Empty when the first leave more unexplained than that, or are hopeless before they are refined.
+// Empty when the first fit worse than the most that is allowed, or are hopeless before refinement.
 Match Explain(const BarProfile &profile, const Layout &layout, double mostMisfit, double hopeless)
 {
     constexpr double muchInk = 0.5;
