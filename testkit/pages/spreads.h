@@ -18,7 +18,7 @@ struct Spread
 };
 
 // text, photo, bleed, frame, lamp, cream, warm, cold, across, newspaper, map, letters, fur, round,
-// band.
+// band, thick.
 const std::vector<std::string> &SpreadKinds();
 Spread MakeSpread(const std::string &kind, unsigned seed, const PhotoBox &photos);
 
