@@ -80,7 +80,7 @@ QAction *VidorraQTMainWindow::AddAction(const QString &strText, const QStringLis
 void VidorraQTMainWindow::SetupTitleMenu()
 {
     auto *menu = new QMenu(this);
-    menu->setFixedWidth(150);
+    menu->setMinimumWidth(150);
     m_pTitleBar->SetMenu(menu);
 
     using Window = VidorraQTMainWindow;
