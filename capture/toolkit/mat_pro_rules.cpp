@@ -294,19 +294,7 @@ bool CMatPro::ReduceShadow(cv::Mat source, cv::Mat &result, int colorMode, EPage
         result = source;
         return true;
     }
-    if (pageType != ePageDocument)
-        return CImageProcess().GrayStretchEx(source, result, 200, 255, 90, pageType);
-
-    // What isn't ink becomes white.
-    cv::Mat paper;
-    if (!MakeColorMode(source, paper, BLACK_AND_WHITE))
-        return false;
-    if (source.channels() == 3)
-        cv::cvtColor(paper, paper, cv::COLOR_GRAY2BGR);
-    cv::Mat cleaned;
-    cv::bitwise_or(paper, source, cleaned);
-    result = cleaned;
-    return true;
+    return CImageProcess().GrayStretchEx(source, result, 200, 255, 90, pageType);
 }
 
 bool CMatPro::QJson2RapidJson(QJsonObject object, rapidjson::Document &document)
