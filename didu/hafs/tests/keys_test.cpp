@@ -16,6 +16,12 @@ const ProgramForTests kVisitor("visitor of the hidden area", [](const std::strin
     return opened && HAFS_CloseFile(file) == HAFS_SUCCESS ? 0 : 1;
 });
 
+const ProgramForTests kPinChanger("pin changer", [](const std::string &) {
+    int device = -1;
+    HAFS_ConnectDev("my key", &device);
+    return HAFS_ChangePIN(device, u"12345678", u"changed1", nullptr) == HAFS_SUCCESS ? 0 : 1;
+});
+
 } // namespace
 
 TEST_F(HiddenAreaTest, EndsOpenFilesWhenAnotherProgramHasItsTurn)
@@ -110,6 +116,21 @@ TEST_F(HiddenAreaTest, APinCountsOnceAndCanAlwaysBeVerified)
     EXPECT_EQ(HAFS_VerifyPIN(device, u"mistaken", &tries), HAFS_DEV_OP_ERROR);
     EXPECT_EQ(HAFS_VerifyPIN(device, u"mistaken", &tries), HAFS_PIN_INCORRECT);
     EXPECT_EQ(tries, 7);
+}
+
+TEST_F(HiddenAreaTest, APinThatAnotherProgramHasChangedIsNotTried)
+{
+    for (const bool isAnswerLost : {false, true}) { // if so, nobody knows what the key did
+        if (isAnswerLost)
+            key.Plan({KeyFault::LoseAnswer, 0x0701});
+        EXPECT_EQ(OtherProgram("pin changer").Result() != 0, isAnswerLost);
+        EXPECT_EQ(HAFS_CreateDir(device, u"folder"), HAFS_PIN_NOT_VERIFIED);
+        unsigned char tries = 0;
+        EXPECT_EQ(HAFS_VerifyPIN(device, u"mistaken", &tries), HAFS_PIN_INCORRECT);
+        EXPECT_EQ(tries, 9);
+        EXPECT_EQ(HAFS_ChangePIN(device, u"changed1", u"12345678", &tries), HAFS_SUCCESS);
+        EXPECT_EQ(HAFS_VerifyPIN(device, u"12345678", &tries), HAFS_SUCCESS);
+    }
 }
 
 TEST_F(HiddenAreaTest, RawCommandsRunOnceAndTellWhatWasCutOff)
