@@ -159,7 +159,10 @@ void CVideoFrame::CreateConnects()
     connect(m_pCheckBoxHighSpeed, &QCheckBox::clicked, this, &CVideoFrame::on_high_speed_mode);
 
     const auto rowChanged = QOverload<int>::of(&QComboBox::currentIndexChanged);
-    connect(m_pComboBoxDevice, rowChanged, this, &CVideoFrame::OnDeviceRowChanged);
+    connect(m_pComboBoxDevice, rowChanged, this, [this](int row) {
+        m_missed = {}; // the operator wants this one
+        OnDeviceRowChanged(row);
+    });
     connect(m_pComboBoxResolution, rowChanged, this,
             QOverload<int>::of(&CVideoFrame::SetResolution));
     connect(m_pComboBoxCutType, rowChanged, this, &CVideoFrame::OnCutPageTypeChanged);
