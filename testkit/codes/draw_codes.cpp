@@ -20,6 +20,15 @@ cv::Mat Enlarge(const cv::Mat &code, cv::Size size, int quietZone)
     return picture;
 }
 
+cv::Mat Draw(const QRcode &qr, int pixelsPerModule)
+{
+    cv::Mat code(qr.width, qr.width, CV_8U);
+    for (int i = 0; i < qr.width * qr.width; ++i)
+        code.data[i] = qr.data[i] & 1 ? 0 : 255;
+    const int side = qr.width * pixelsPerModule;
+    return Enlarge(code, {side, side}, 4 * pixelsPerModule);
+}
+
 } // namespace
 
 cv::Mat DrawEan13(const std::string &digits, int pixelsPerBar, int height)
@@ -56,9 +65,19 @@ cv::Mat DrawQrCode(const std::string &bytes, int pixelsPerModule)
         QRcode_free);
     if (!qr)
         throw std::runtime_error("these bytes don't fit into a QR code");
-    cv::Mat code(qr->width, qr->width, CV_8U);
-    for (int i = 0; i < qr->width * qr->width; ++i)
-        code.data[i] = qr->data[i] & 1 ? 0 : 255;
-    const int side = qr->width * pixelsPerModule;
-    return Enlarge(code, {side, side}, 4 * pixelsPerModule);
+    return Draw(*qr, pixelsPerModule);
+}
+
+std::vector<cv::Mat> DrawQrCodes(const std::string &bytes, int pixelsPerModule)
+{
+    constexpr int version = 3; // holds about forty bytes
+    const std::unique_ptr<QRcode_List, decltype(&QRcode_List_free)> parts(
+        QRcode_encodeDataStructured(static_cast<int>(bytes.size()),
+                                    reinterpret_cast<const unsigned char *>(bytes.data()), version,
+                                    QR_ECLEVEL_M),
+        QRcode_List_free);
+    std::vector<cv::Mat> codes;
+    for (const QRcode_List *part = parts.get(); part; part = part->next)
+        codes.push_back(Draw(*part->code, pixelsPerModule));
+    return codes;
 }

@@ -3,6 +3,7 @@
 #include <opencv2/core.hpp>
 
 #include <string>
+#include <vector>
 
 // Barcodes as clean black-and-white pictures with their quiet zones.
 
@@ -18,3 +19,6 @@ cv::Mat DrawBars(const std::string &digits, int pixelsPerBar, int height);
 
 // A QR code that holds exactly these bytes, without naming a character set.
 cv::Mat DrawQrCode(const std::string &bytes, int pixelsPerModule);
+
+// Several that hold a text together, about forty bytes each.
+std::vector<cv::Mat> DrawQrCodes(const std::string &bytes, int pixelsPerModule);
