@@ -175,26 +175,6 @@ cv::Vec3b TintOfGround(const PageCells &page, const cv::Mat &ground)
             cv::saturate_cast<uchar>(mean[2])};
 }
 
-// Of the parts that hang together, those that have some of the seeds.
-cv::Mat KeepPartsWith(const cv::Mat &seeds, const cv::Mat &mask)
-{
-    constexpr double fewest = 0.1; // of the part
-    cv::Mat labels;
-    std::vector<int> sizes(static_cast<size_t>(cv::connectedComponents(mask, labels, 4)));
-    std::vector<int> seeded = sizes;
-    for (int i = 0; i < labels.size().area(); i++) {
-        sizes[static_cast<size_t>(labels.ptr<int>()[i])]++;
-        seeded[static_cast<size_t>(labels.ptr<int>()[i])] += seeds.data[i] != 0;
-    }
-    cv::Mat kept = mask.clone();
-    for (int i = 0; i < labels.size().area(); i++) {
-        const auto part = static_cast<size_t>(labels.ptr<int>()[i]);
-        if (seeded[part] < fewest * sizes[part])
-            kept.data[i] = 0;
-    }
-    return kept;
-}
-
 // Lines are long and thin; rows of letters are thicker.
 cv::Mat WithoutRules(const cv::Mat &isWritten)
 {
@@ -275,7 +255,8 @@ cv::Mat FindPaperColour(const PageCells &page, const cv::Mat &ground)
     const cv::Mat isLike = difference <= darker + noise + alike,
                   isAround = (difference <= 2 * darker + alikeAround) & (darker > 0) &
                              (steps <= darker / 2 + step);
-    const cv::Mat isPaper = isLike | KeepPartsWith(isLike, isLike | isAround);
+    const cv::Mat isEither = isLike | isAround;
+    const cv::Mat isPaper = isLike | KeepPartsWith(isLike, isEither, isEither);
     ShowStep("the paper's colour", isPaper);
     return isPaper;
 }
@@ -285,4 +266,24 @@ cv::Mat Widened(const cv::Mat &cells, int reach)
     cv::Mat wide;
     cv::dilate(cells, wide, cv::Mat::ones(2 * reach + 1, 2 * reach + 1, CV_8U));
     return wide;
+}
+
+cv::Mat KeepPartsWith(const cv::Mat &seeds, const cv::Mat &parts, const cv::Mat &counted)
+{
+    constexpr double fewest = 0.1;
+    cv::Mat labels;
+    std::vector<int> sizes(static_cast<size_t>(cv::connectedComponents(parts, labels, 4)));
+    std::vector<int> seeded = sizes;
+    for (int i = 0; i < labels.size().area(); i++) {
+        const auto part = static_cast<size_t>(labels.ptr<int>()[i]);
+        sizes[part] += counted.data[i] != 0;
+        seeded[part] += counted.data[i] && seeds.data[i];
+    }
+    cv::Mat kept = parts.clone();
+    for (int i = 0; i < labels.size().area(); i++) {
+        const auto part = static_cast<size_t>(labels.ptr<int>()[i]);
+        if (seeded[part] < fewest * sizes[part])
+            kept.data[i] = 0;
+    }
+    return kept;
 }

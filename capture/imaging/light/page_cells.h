@@ -27,3 +27,6 @@ cv::Mat FindPaperColour(const PageCells &page, const cv::Mat &ground);
 
 // A mask of cells with those around it, that many to every side.
 cv::Mat Widened(const cv::Mat &cells, int reach);
+
+// Of the parts that hang together, those with seeds in at least a tenth of their counted cells.
+cv::Mat KeepPartsWith(const cv::Mat &seeds, const cv::Mat &parts, const cv::Mat &counted);

@@ -1,7 +1,8 @@
 #pragma once
 
+#include "capture/imaging/sheets/close_view.h"
 #include "capture/imaging/sheets/page_map.h"
-#include "capture/imaging/sheets/sheet_search.h"
+#include "capture/imaging/sheets/sheet.h"
 
 #include <opencv2/core.hpp>
 

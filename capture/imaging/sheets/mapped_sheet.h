@@ -1,6 +1,7 @@
 #pragma once
 
-#include "capture/imaging/sheets/sheet_search.h"
+#include "capture/imaging/sheets/page_map.h"
+#include "capture/imaging/sheets/sheet.h"
 
 #include <opencv2/core.hpp>
 

@@ -2,7 +2,7 @@
 
 #include "capture/imaging/basics/straight_line.h"
 #include "capture/imaging/sheets/page_map.h"
-#include "capture/imaging/sheets/sheet_search.h"
+#include "capture/imaging/sheets/sheet.h"
 
 #include <opencv2/core.hpp>
 
