@@ -39,4 +39,7 @@ enum class Search
 // pages bend. When there is none, or no hand to be painted over, what is found has no support.
 FoundBook FindBook(const cv::Mat &photograph, Search search);
 
+// The pages alone, without the leaves below them that are seen beside those of a thick book.
+BookShape WithoutLeaves(const cv::Mat &photograph, BookShape shape);
+
 } // namespace pagecam
