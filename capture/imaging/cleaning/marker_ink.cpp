@@ -203,7 +203,8 @@ cv::Mat WithoutMarker(const cv::Mat &gray, const cv::Mat &picture)
         lift(BrightestChannel(picture(pixels)), GroundOf(samples.brightest, samples, paper)(box))
             .copyTo(lifted, isDark);
     }
-    cv::resize(paper(box), paper, pixels.size(), 0, 0, cv::INTER_NEAREST);
+    // Smoothly, for its edge may run through a drawing whose outline stays.
+    cv::resize(paper(box), paper, pixels.size());
     cv::min(lifted, paper, lifted); // or the paper beside the mark would glow
     cv::max(marks, lifted, marks);
     return result;
