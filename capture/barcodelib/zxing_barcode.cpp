@@ -129,7 +129,7 @@ void JoinParts(ZXing::Results &results)
 }
 
 // Of four codes side by side the reader may miss some (version 1.4.0). So the parts of a text are
-// erased before it is asked for the others.
+// erased before it is asked for the others: the picture is of no use afterwards.
 ZXing::Results FindQrCodes(cv::Mat gray)
 {
     constexpr int mostParts = 16; // of one text
