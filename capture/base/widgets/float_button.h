@@ -64,6 +64,7 @@ private:
     bool CalculateSlideTimes(int openTime);
     bool IsAnyItemMoving() const;
     QSize LargestItem() const;
+    void TakeRoom();
 
     QGraphicsScene *m_pScene = nullptr;
     ZGraphicsPixmapItem *m_pMainItem = nullptr;
