@@ -56,7 +56,7 @@ TEST(PictureName, HasTheFolderAndTheTypeOfTheRule)
         EXPECT_EQ(CSingleImageProThread::GetPicFileName(rules),
                   QString("/a/b/n%1%2").arg(QString::number(type), suffixes[type]));
     }
-    rules["FileType"] = 6;
+    rules["FileType"] = 999;
     EXPECT_EQ(CSingleImageProThread::GetPicFileName(rules), "");
     EXPECT_EQ(CSingleImageProThread::GetPicFileName({}), "");
 }
