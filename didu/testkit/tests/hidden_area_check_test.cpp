@@ -2,6 +2,7 @@
 #include "didu/testkit/crypto/ciphers.h"
 #include "testkit/temporary_folder.h"
 
+#include <algorithm>
 #include <functional>
 #include <gtest/gtest.h>
 
