@@ -67,6 +67,7 @@ class ServiceTest(unittest.TestCase):
 
     def run_to_end(self, *arguments):
         done = subprocess.run([self.service, *arguments], capture_output=True, text=True, timeout=20)
+        self.complaints = done.stderr
         return done.returncode, done.stdout
 
     def write_settings(self, text):
