@@ -85,28 +85,9 @@ bool ReserveRoom(int file)
     return fallocate(file, FALLOC_FL_KEEP_SIZE, 0, kFirstLines) == 0 || errno == EOPNOTSUPP;
 }
 
-// Others may have the file mapped. It can't be replaced where only its owner may delete it.
-bool FillAnew(int file, size_t leastLength, const std::function<bool(int file)> &prepare)
-{
-    const UnlockAtEnd unlock(file);
-    if (!Lock(file))
-        return false;
-    if (IsLongEnough(file, leastLength)) // somebody was faster
-        return true;
-    std::this_thread::sleep_for(5 * kLongestWithoutLook);
-    return prepare(file);
-}
-
 } // namespace
 
-bool IsLongEnough(int file, size_t leastLength)
-{
-    struct stat status;
-    return fstat(file, &status) == 0 && static_cast<size_t>(status.st_size) >= leastLength;
-}
-
-int OpenSharedFile(const std::string &name, const std::function<bool(int file)> &prepare,
-                   size_t leastLength)
+int OpenSharedFile(const std::string &name, const std::function<bool(int file)> &prepare)
 {
     int found = OpenExisting(name);
     for (const char *folder : kFolders) {
@@ -115,10 +96,7 @@ int OpenSharedFile(const std::string &name, const std::function<bool(int file)> 
         Create(folder, name, prepare);
         found = OpenExisting(name);
     }
-    FileDescriptor file(found);
-    const bool isUsable =
-        file.IsOpen() && (IsLongEnough(file, leastLength) || FillAnew(file, leastLength, prepare));
-    return isUsable ? file.Release() : -1;
+    return found;
 }
 
 bool UpdateSharedText(const std::string &name,
