@@ -224,9 +224,12 @@ uint32_t KeyArbiter::Prepare(msc_handle *handle, Transport &key, const KeyComman
     if (key.IsDead()) // the command will come to nothing
         return ReachesItsFile(handle, command) ? SAR_OK : SAR_INVALIDHANDLEERR;
 
+    // Any user may write into the facts that the key holds our state. The device's mark changes
+    // when another program takes the key.
+    const bool isOurs = facts.lastUser == m_process && key.Device().Mark() == m_mark;
+
     // Each connection begins with the key's nonce: later ones are measured by it. With the PIN of
     // the hidden area, a key that has restarted would serve numbers of files again.
-    const bool isOurs = facts.lastUser == m_process;
     const bool mayHaveRestarted =
         !Knows(key) || facts.mustReconnect != 0 || facts.nonce != m_nonce ||
         (command.code == hafs_commands::kVerifyPin && m_longLock.HasFiles());
@@ -333,6 +336,7 @@ void KeyArbiter::NoteConnection(Transport &key, const uint8_t *nonce, bool hasKe
 uint32_t KeyArbiter::ClearLogins(Transport &key)
 {
     m_block.Facts().lastUser = 0;
+    key.Device().ChangeMark();
     m_session.MarkLost();
     m_longLock.DropFiles();
     for (const uint16_t code :
@@ -341,6 +345,7 @@ uint32_t KeyArbiter::ClearLogins(Transport &key)
         if (!LeavesNoLogin(answer))
             return answer.transport == MSC_GONE ? SAR_DEVICE_REMOVED : SAR_FAIL;
     }
+    m_mark = key.Device().Mark();
     m_block.Facts().lastUser = m_process;
     m_block.Facts().endOfTurn = Now() + kTurn.count();
     return SAR_OK;

@@ -54,6 +54,7 @@ private:
     KeySession m_session;
     LongLock m_longLock;
     uint64_t m_process = 0;
+    int64_t m_mark = 0; // of the device, since the key holds this process's state
     KeyNonce m_nonce{}; // of the key's last start that this process knows of
     // All through which the key has answered since it was plugged in. The PINs are as old at most.
     std::vector<std::weak_ptr<Transport>> m_connections;

@@ -45,6 +45,11 @@ public:
     // `length` is that of the data at first, and what was moved afterwards.
     virtual Result Execute(const uint8_t *block, size_t blockLength, Direction direction,
                            uint8_t *data, uint32_t &length, uint32_t timeoutMs) = 0;
+
+    // All programs see the same mark, and only those that may use the device can change it, to one
+    // that it never had. Where the system keeps none it is always 0.
+    virtual int64_t Mark() const { return 0; }
+    virtual void ChangeMark() {}
 };
 
 // A SCSI device on a USB port: a key, or any disk.

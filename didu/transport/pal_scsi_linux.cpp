@@ -9,6 +9,7 @@
 #include <fcntl.h>
 #include <scsi/sg.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 
 namespace
 {
@@ -52,6 +53,22 @@ public:
         if (request.host_status != 0)
             return Result::Broken;
         return request.status == 0 ? Result::Done : Result::Refused;
+    }
+
+    // The time of the device's node: who may write to it can set that to the present, no more.
+    int64_t Mark() const override
+    {
+        struct stat status;
+        if (fstat(m_file, &status) != 0)
+            return 0;
+        return int64_t{status.st_mtim.tv_sec} * 1000000000 + status.st_mtim.tv_nsec;
+    }
+    void ChangeMark() override
+    {
+        constexpr int kTries = 20; // 1 ms apart: the clock for this goes in steps of up to 10 ms
+        const int64_t before = Mark();
+        for (int i = 0; i < kTries && futimens(m_file, nullptr) == 0 && Mark() == before; ++i)
+            pal_sleep_ms(1);
     }
 
 private:

@@ -44,6 +44,7 @@ public:
     ScsiDevice::Result Move(uint8_t operation, uint32_t file, uint32_t position, uint8_t *data,
                             uint32_t &length, uint32_t timeoutMs);
     bool IsDead() const { return m_dead; }
+    ScsiDevice &Device() const { return *m_device; }
 
 private:
     ScsiDevice::Result Run(const uint8_t *block, ScsiDevice::Direction direction, uint8_t *data,

@@ -1,8 +1,10 @@
 #include "didu/skf/tests/key_test.h"
 #include "didu/skf/tests/other_program.h"
+#include "testkit/temporary_folder.h"
 
 #include <chrono>
 #include <cstring>
+#include <fstream>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -127,6 +129,18 @@ TEST_F(Sharing, KeepsEachLoginToItsProgram)
     EXPECT_EQ(Sign(signer), 0u);
     EXPECT_EQ(OtherProgram("second user").Result(), 0);
     EXPECT_EQ(Sign(signer), 0u);
+}
+
+// Any user may write down what programs share about a key, and write it back later.
+TEST_F(Sharing, KeepsEachLoginToItsProgramWhateverOthersWrite)
+{
+    const HCONTAINER signer = OpenContainer(Open(Connect(), "Second"), "signer");
+    const std::string path = "/run/lock/didu-turns-" + key.Serial();
+    const std::string before = ReadWhole(path);
+    ASSERT_FALSE(before.empty());
+    EXPECT_EQ(OtherProgram("second user").Result(), 0);
+    std::ofstream(path) << before;
+    EXPECT_EQ(Sign(signer), ULONG{SAR_USER_NOT_LOGGED_IN});
 }
 
 TEST_F(Sharing, KeepsALoginFromForkedProcesses)
