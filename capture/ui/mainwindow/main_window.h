@@ -173,6 +173,7 @@ private:
     void TakeRuleAfresh(CButtonsBox &box, int iButton, const QJsonObject &jsBefore);
     void ApplyRuleToPreview();
     void EndCaptureRun();
+    bool IsBusy() const;
     bool SingleShot(); // true when the capture was accepted
     bool CaptureImage(QJsonObject jsRule, bool bFromFile, Shot shot);
 
