@@ -7,7 +7,6 @@
 #include <QKeyEvent>
 #include <QPointer>
 #include <QTimer>
-#include <functional>
 
 namespace
 {
@@ -36,20 +35,20 @@ void ShowLoss(QWidget *window, const QString &title, const QString &text, QMessa
     box.exec();
 }
 
-void AfterOtherDialogs(QWidget *window, const std::function<void()> &act)
-{
-    constexpr int kPause = 500;
-    if (QApplication::activeModalWidget())
-        QTimer::singleShot(kPause, window, [=] { AfterOtherDialogs(window, act); });
-    else
-        act();
-}
-
 } // namespace
 
 QWidget *VisibleOrNone(QWidget *window)
 {
     return window && window->isVisible() ? window : nullptr;
+}
+
+void AfterOtherDialogs(QObject *owner, const std::function<void()> &act)
+{
+    constexpr int kPause = 500;
+    if (QApplication::activeModalWidget())
+        QTimer::singleShot(kPause, owner, [=] { AfterOtherDialogs(owner, act); });
+    else
+        act();
 }
 
 void Tell(QWidget *window, const QString &title, const QString &text, QMessageBox::Icon icon)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QMessageBox>
+#include <functional>
 
 // Tells the operator something in a message box over the window. Messages never pile up: while
 // another dialog is open, the text goes to the log alone.
@@ -12,6 +13,9 @@ void Tell(QWidget *window, const QString &title, const QString &text,
 // press them away unread. One message stands for all pages that are lost until it is closed.
 void TellLostPages(QWidget *window, const QString &title, const QString &text);
 void TellLoss(QWidget *window, const QString &title, const QString &text); // a document, a camera
+
+// Does it as soon as no dialog is open, which may be at once, or never when the owner has gone.
+void AfterOtherDialogs(QObject *owner, const std::function<void()> &act);
 
 // Whom a message box is to lie over: a window that nobody sees yet has no place, and the box is
 // centred on the screen without one.

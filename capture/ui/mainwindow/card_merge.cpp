@@ -8,13 +8,11 @@
 #include "capture/ui/mainwindow/configuration.h"
 #include "capture/ui/mainwindow/list_panel.h"
 #include "capture/ui/mainwindow/merges.h"
+#include "capture/ui/tell.h"
 
 #include <QApplication>
 #include <QFile>
 #include <QScopedValueRollback>
-#include <QTimer>
-
-static constexpr int kDialogPause = 500;
 
 CardMerge::CardMerge(const Configuration &config, ListPanel &lists, Captures &captures,
                      QWidget &window)
@@ -78,7 +76,7 @@ void CardMerge::MergeWaiting()
         return;
     const bool asks = Section<MergeSettings>(m_config.Settings()).nameRule == CUSTOM_NAME;
     if (asks && QApplication::activeModalWidget()) {
-        QTimer::singleShot(kDialogPause, this, &CardMerge::MergeWaiting);
+        AfterOtherDialogs(this, [this] { MergeWaiting(); });
         return;
     }
     const QScopedValueRollback<bool> merging(m_bMerging, true);
