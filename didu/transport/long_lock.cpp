@@ -128,13 +128,6 @@ void LongLock::Take(msc_handle *transport, Kind kind, uint32_t number)
         m_renewal = std::make_unique<Renewal>(m_block);
 }
 
-bool LongLock::HasFiles()
-{
-    const auto lock = Lock();
-    return std::any_of(m_references.begin(), m_references.end(),
-                       [](const Reference &one) { return one.kind != Kind::Explicit; });
-}
-
 bool LongLock::Has(msc_handle *transport, Kind kind, uint32_t number)
 {
     const auto lock = Lock();

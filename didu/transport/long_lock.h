@@ -32,7 +32,6 @@ public:
     void EndCommand();
     void Take(msc_handle *transport, Kind kind, uint32_t number);
 
-    bool HasFiles(); // or listings
     bool Has(msc_handle *transport, Kind kind, uint32_t number);
 
     void Drop(msc_handle *transport, Kind kind, uint32_t number);
