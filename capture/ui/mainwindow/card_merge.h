@@ -30,8 +30,6 @@ public:
     void AddSide(CGraphicsModule *pModule, bool bPages, int iRun);
     void Finish(const MergeMark &mark, bool bMerged);
 
-    bool IsWaiting() const { return !m_waiting.isEmpty(); } // pairs that aren't handed over yet
-
 signals:
     void Message(QString strText); // which side is next; empty: none
 
