@@ -65,6 +65,7 @@ private:
     bool IsAnyItemMoving() const;
     QSize LargestItem() const;
     void TakeRoom();
+    void LookForPointer();
 
     QGraphicsScene *m_pScene = nullptr;
     ZGraphicsPixmapItem *m_pMainItem = nullptr;
