@@ -49,7 +49,7 @@ bool CDetectObject::IsObjectInImage(cv::Mat picture, double minAreaRatio, double
 bool CDetectObject::IsTwoImageSimilar(cv::Mat &first, cv::Mat &second, float maxChangedRatio,
                                       int differenceThreshold)
 {
-    if (first.empty() || first.size() != second.size() || first.type() != second.type())
+    if (IsEmptyPicture(first) || first.size() != second.size() || first.type() != second.type())
         return false;
     cv::Mat difference;
     cv::absdiff(first, second, difference);
