@@ -1,4 +1,3 @@
-// The application's folders: the temporary ones and the one for saved pictures.
 #include "capture/base/working_folders.h"
 
 #include "capture/base/settings.h"

@@ -219,13 +219,13 @@ void CVideoFrame::resizeEvent(QResizeEvent *event)
     QFrame::resizeEvent(event);
 }
 
-// The tool bar takes its share of the frame, and more when its texts need it; in a narrow frame the
-// slider gives way.
 QRect CVideoFrame::GetToolsRect() const
 {
     return m_pToolBar->childrenRect().translated(m_pToolBar->mapTo(this, QPoint()));
 }
 
+// The tool bar takes its share of the frame, and more when its texts need it; in a narrow frame the
+// slider gives way.
 void CVideoFrame::LayoutToolBar()
 {
     constexpr int kShortestSlider = 50;
