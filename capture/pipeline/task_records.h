@@ -54,6 +54,7 @@ struct OCR_TASK
 // What a tile's result button shows.
 enum TaskType
 {
+    TASK_UNKNOWN = -1,
     TASK_BARCODE = 0,
     TASK_OCR = 1
 };

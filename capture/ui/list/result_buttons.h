@@ -1,5 +1,7 @@
 #pragma once
 
+#include "capture/pipeline/task_records.h"
+
 #include <QJsonArray>
 #include <QJsonObject>
 #include <QList>
@@ -20,12 +22,6 @@ class ZRectButton : public QWidget
     Q_OBJECT
 
 public:
-    enum TaskKind
-    {
-        TASK_UNKNOWN = -1,
-        TASK_BARCODE = 0,
-        TASK_OCR = 1
-    };
     enum OCRStatus
     {
         OCR_NONE = 0,
