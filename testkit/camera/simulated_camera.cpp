@@ -10,14 +10,11 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
-#include <linux/input.h>
 #include <mutex>
 #include <opencv2/imgcodecs.hpp>
 #include <opencv2/imgproc.hpp>
-#include <unistd.h>
 
 namespace fs = std::filesystem;
 
@@ -81,7 +78,6 @@ public:
     // While it is plugged in
     std::unique_ptr<MachineFiles> files;
     std::shared_ptr<VideoNode> node;
-    int buttonPipe = -1;
     long streamedBefore = 0;
 
     void Show(FrameLoop::Painter newPainter)
@@ -119,20 +115,6 @@ cv::Mat SimulatedCamera::Picture(int width, int height) const
         painter = d->painter;
     }
     return painter(width, height);
-}
-
-void SimulatedCamera::PressButton()
-{
-    std::lock_guard lock(d->mutex);
-    for (int pressed : {1, 0}) {
-        input_event events[2] = {};
-        events[0].type = EV_KEY;
-        events[0].code = KEY_CAMERA;
-        events[0].value = pressed;
-        events[1].type = EV_SYN;
-        if (d->buttonPipe >= 0 && write(d->buttonPipe, events, sizeof events) < 0)
-            return; // nobody listens, and the pipe is full of earlier presses
-    }
 }
 
 void SimulatedCamera::RefuseStreaming(int times)
@@ -249,9 +231,6 @@ void SimulatedDesk::Private::Connect(SimulatedCamera::Private &camera)
         machine.Attach(files.PictureNode(), camera.node);
         machine.Attach(files.MetadataNode(),
                        std::make_shared<MetadataNode>(camera.options.name, files.BusInfo()));
-        if (!files.ButtonNode().empty())
-            camera.buttonPipe = open((machine.Root() + files.ButtonNode()).c_str(),
-                                     O_RDWR | O_NONBLOCK | O_CLOEXEC);
         machine.Announce(files.PictureDevice(), "add");
     }
     ListInputDevices();
@@ -267,9 +246,6 @@ void SimulatedDesk::Private::Disconnect(SimulatedCamera::Private &camera)
         machine.Announce(camera.files->PictureDevice(), "remove");
         machine.Detach(camera.files->PictureNode());
         machine.Detach(camera.files->MetadataNode());
-        if (camera.buttonPipe >= 0)
-            close(camera.buttonPipe);
-        camera.buttonPipe = -1;
         camera.streamedBefore += camera.node->FramesStreamed();
         camera.node.reset();
         camera.files.reset();
